@@ -195,6 +195,18 @@ static void regrow_minerals(c_mineral_manager& minerals, mm_network_api& network
     }
 }
 
+static void report_destroyed_vehicle(const c_scene& scene, mm_network_api& network, const c_vehicle_record& vehicle,
+                                     const c_attacker& attacker)
+{
+    const std::string names = name_attackers(network, attacker, vehicle.spawner_account);
+    const std::string subject = describe_attacker(scene, network, attacker, vehicle.spawner_account);
+    const mm_string cause = names.empty() ? "An explosion" : "An explosion caused by " + mm_string(names.c_str());
+    for (const std::string& text :
+         report_lost_vehicles(*scene.vehicles, network, {.cause = cause + " destroyed"}, {&vehicle}))
+        log_line("An explosion destroyed %s.%s", text.c_str(),
+                 subject.empty() ? "" : (" " + subject + " caused it.").c_str());
+}
+
 // Moves meteors and projectiles, and applies their impacts.
 static void update_weapons(c_scene& scene, mm_network_api& network)
 {
@@ -208,15 +220,13 @@ static void update_weapons(c_scene& scene, mm_network_api& network)
     scene.projectiles->update_projectiles(scene, network);
     if (g_is_server)
         scene.projectiles->spawn_ejected_cartridges(scene, network);
-    for (const uint32_t vehicle_id : scene.explosions->process_explosions(scene, network))
+    for (const c_engulfed_vehicle& engulfed : scene.explosions->process_explosions(scene, network))
     {
-        c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
+        c_vehicle_record* const record = scene.vehicles->find_record(engulfed.id);
         if (!record || record->remove_requested)
             continue;
         if (record->spawner_account != 0)
-            for (const std::string& vehicle :
-                 report_lost_vehicles(*scene.vehicles, network, {.cause = "An explosion destroyed"}, {record}))
-                log_line("An explosion destroyed %s.", vehicle.c_str());
+            report_destroyed_vehicle(scene, network, *record, engulfed.attacker);
         despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
     }
 }

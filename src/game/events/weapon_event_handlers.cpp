@@ -34,8 +34,11 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_projec
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_impact& event)
 {
-    session.scene.projectiles->add_impact(event.impact_kind, e_ammunition(event.value), nullptr, event.position,
-                                          event.vector_a, event.vector_b, event.impact_value);
+    c_projectile_impact* const impact =
+        session.scene.projectiles->add_impact(event.impact_kind, e_ammunition(event.value), nullptr, event.position,
+                                              event.vector_a, event.vector_b, event.impact_value);
+    if (impact && event.vehicle_id != 0)
+        impact->attacker = find_attacker(session.scene, session.network, event.vehicle_id);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_detonate_bomb& event)
@@ -44,8 +47,10 @@ void apply_event(const c_session& session, c_server_to_client_event_detonate_bom
     if (!bomb)
         return;
     const mm_vec3 up = vec3_init_from_vec3d(bomb->transform.columns[1].xyz);
-    session.scene.projectiles->add_impact(projectile_battle_cannon, e_ammunition::high_explosive, nullptr,
-                                          bomb->get_position(), up, -up, 1);
+    c_projectile_impact* const impact = session.scene.projectiles->add_impact(
+        projectile_battle_cannon, e_ammunition::high_explosive, nullptr, bomb->get_position(), up, -up, 1);
+    if (bomb->char_steam_id != UINT64_MAX)
+        impact->attacker.account = bomb->char_steam_id;
     bomb->mark_for_removal();
 }
 
@@ -54,20 +59,25 @@ void apply_event(const c_session& session, c_server_to_client_event_detonate_gre
     c_pseudo_object* const grenade = session.scene.dynamics->find_object(event.object_id);
     if (!grenade)
         return;
-    session.scene.projectiles->add_impact(projectile_battle_cannon, e_ammunition::fragmentation, nullptr,
-                                          grenade->get_position(), {0, -1, 0}, {}, 0.75f);
+    session.scene.projectiles
+        ->add_impact(projectile_battle_cannon, e_ammunition::fragmentation, nullptr, grenade->get_position(),
+                     {0, -1, 0}, {}, 0.75f)
+        ->attacker.account = grenade->creator_account;
     grenade->mark_for_removal();
 }
 
-static void start_explosion(c_scene& scene, const mm_vec3d& position, float magnitude, float intensity)
+static void start_explosion(c_scene& scene, const mm_vec3d& position, float magnitude, float intensity,
+                            const c_attacker& attacker = {})
 {
-    scene.explosions->queue_explosion_record(position, magnitude, intensity);
+    scene.explosions->queue_explosion_record(position, magnitude, intensity, attacker);
     scene.env_data->blast_markers.push_back({position, get_blast_marker_radius(magnitude)});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event)
 {
-    start_explosion(session.scene, event.position, event.magnitude, event.factor);
+    start_explosion(session.scene, event.position, event.magnitude, event.factor,
+                    event.vehicle_id != 0 ? find_attacker(session.scene, session.network, event.vehicle_id)
+                                          : c_attacker());
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_meteor& event)

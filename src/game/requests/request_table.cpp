@@ -474,17 +474,7 @@ void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender,
     const c_vehicle_record* const record = session.scene.vehicles->find_record(vehicle_id);
     if (!record || record->spawner_account == sender.steam_id || sender.is_loopback)
         return;
-    std::string line = std::string(action) + " of " + record->get_log_name();
-    if (record->spawner_account != 0)
-        line += " of account " + std::to_string(record->spawner_account);
-    else if (record->is_static) // a part of an island, such as a fuel station
-    {
-        const std::string_view sign = record->custom_tooltip.view();
-        if (const mm_string name = clean_vehicle_name(sign.substr(0, sign.find('\n'))); !name.empty())
-            line += " \"" + std::string(name.view()) + '"';
-        const mm_vec3d position = record->get_position();
-        line += print(" at x %.0f m, z %.0f m", position.x, position.z);
-    }
+    const std::string line = std::string(action) + " of " + record->describe_for_log();
     if (session.network.take_text(sender.steam_id, line.c_str(), interval_ticks))
         log_action(sender, line);
 }

@@ -76,6 +76,7 @@ struct c_server_to_client_event_spawn_explosion final : event_record<c_server_to
     mm_vec3d position;
     float magnitude = 0;
     float factor = 0;
+    uint32_t vehicle_id = 0; // whose ammunition explodes, or 0; only for the server itself, never sent
 
     auto fields() { return std::tie(position, magnitude, factor); }
 };
@@ -136,6 +137,7 @@ struct c_server_to_client_event_spawn_impact final : event_record<c_server_to_cl
     mm_vec3 vector_b;
     float impact_value = 0;
     uint16_t shooter_peer_id = no_peer_id;
+    uint32_t vehicle_id = 0; // whose ammunition explodes, or 0; only for the server itself, never sent
 
     auto fields() { return std::tie(impact_kind, value, position, vector_a, vector_b, impact_value, shooter_peer_id); }
 };

@@ -58,6 +58,23 @@ std::string c_vehicle_record::get_log_name() const
     return "vehicle " + std::to_string(id) + (name.empty() ? "" : " \"" + std::string(name.view()) + '"');
 }
 
+std::string c_vehicle_record::describe_for_log() const
+{
+    std::string text = get_log_name();
+    if (spawner_account != 0)
+        text += " of account " + std::to_string(spawner_account);
+    else if (is_static) // a part of an island, such as a fuel station
+    {
+        const std::string_view sign = custom_tooltip.view();
+        if (const mm_string name = clean_vehicle_name(sign.substr(0, sign.find('\n'))); !name.empty())
+            text += " \"" + std::string(name.view()) + '"';
+        const mm_vec3d position = get_position();
+        text += " at x " + std::to_string(std::lround(position.x)) + " m, z " +
+                std::to_string(std::lround(position.z)) + " m";
+    }
+    return text;
+}
+
 void c_stored_item::serialize(mm_archive& archive)
 {
     item.serialize(archive);

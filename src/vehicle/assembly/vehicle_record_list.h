@@ -63,7 +63,8 @@ struct c_vehicle_record
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
-    std::string get_log_name() const; // such as `vehicle 14 "Fishing Boat"`
+    std::string get_log_name() const;     // such as `vehicle 14 "Fishing Boat"`
+    std::string describe_for_log() const; // also names its owner, or what part of an island it is and where
     void request_removal() { remove_requested = true; }
     // Returns whether it has a workbench to return to. Those of islands and scripts have none.
     bool has_workbench() const { return player_created && !edit_grid_id.empty(); }

@@ -21,13 +21,15 @@
 
 // ---- Pressure waves ----
 
-void c_scene_explosions::queue_explosion_record(const mm_vec3d& position, float magnitude, float base_intensity)
+void c_scene_explosions::queue_explosion_record(const mm_vec3d& position, float magnitude, float base_intensity,
+                                                const c_attacker& attacker)
 {
     const std::string variant = std::to_string(mm_rand() % 3 + 1);
     c_explosion_record& record = records.emplace_back();
     record.position = limit_position(position);
     record.magnitude = clamped(magnitude, 0.0f, c_explosion_record::max_magnitude);
     record.base_intensity = base_intensity;
+    record.attacker = attacker;
     record.close_sound = mm_string("audio/fx2/tidewright_explosion_large_close_0" + variant + ".ogg");
     record.distant_sound = mm_string("audio/fx2/tidewright_explosion_large_distant_0" + variant + ".ogg");
 }
@@ -53,8 +55,10 @@ bool push_body_in_shell(mm_physics_scene& physics, mm_physics_scene_object& body
 
 static void start_explosion_wave(const c_explosion_record& wave, c_scene& scene)
 {
-    scene.projectiles->add_impact(projectile_bertha_cannon, e_ammunition::high_explosive, nullptr, wave.position,
-                                  {0, -1, 0}, {}, wave.magnitude * 3);
+    scene.projectiles
+        ->add_impact(projectile_bertha_cannon, e_ammunition::high_explosive, nullptr, wave.position, {0, -1, 0}, {},
+                     wave.magnitude * 3)
+        ->attacker = wave.attacker;
     scene.particles->add_light_flash(wave.position, {2400, 2200, 1600}, wave.magnitude * 250, 10);
     scene.particles->add_light_flash(wave.position, {2400, 1400, 400}, wave.magnitude * 50, 30);
 }
@@ -145,8 +149,9 @@ void c_scene_explosions::throw_fragments(c_scene& scene, const c_projectile_impa
     {
         const float z = draw(), y = draw(), x = draw();
         const mm_vec3 direction = vec3_normalized(impact.direction * 0.5f + mm_vec3{x, y, z});
-        scene.projectiles->add_projectile(type, e_ammunition::kinetic, origin, direction * speed, direction,
-                                          c_projectile::no_owner);
+        scene.projectiles
+            ->add_projectile(type, e_ammunition::kinetic, origin, direction * speed, direction, c_projectile::no_owner)
+            ->attacker = impact.attacker;
     }
 }
 
@@ -202,9 +207,9 @@ static void show_impact(c_particle_manager& particles, const c_projectile_impact
     particles.add_light_flash(origin, flash_color, damage * 200, 8);
 }
 
-mm_ring_queue<uint32_t> c_scene_explosions::process_explosions(c_scene& scene, mm_network_api& network)
+mm_ring_queue<c_engulfed_vehicle> c_scene_explosions::process_explosions(c_scene& scene, mm_network_api& network)
 {
-    mm_ring_queue<uint32_t> engulfed_vehicles;
+    mm_ring_queue<c_engulfed_vehicle> engulfed_vehicles;
     if (g_is_server)
         update_pending_detonations(scene, network);
     for (const c_projectile_impact& impact : scene.projectiles->impacts)

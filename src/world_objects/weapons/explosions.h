@@ -5,6 +5,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
+#include "world_objects/weapons/attack_log.h"
 
 class c_scene;
 class mm_network_api;
@@ -28,6 +29,13 @@ struct c_explosion_record
     bool shaken = false; // the front has reached the local player
     mm_string close_sound;
     mm_string distant_sound;
+    c_attacker attacker;
+};
+
+struct c_engulfed_vehicle
+{
+    uint32_t id = 0;
+    c_attacker attacker;
 };
 
 struct c_pending_detonation
@@ -43,15 +51,16 @@ class c_scene_explosions
 {
 public:
     // Starts a wave on this machine. To start one for everybody, use c_particle_manager::queue_explosion on the server.
-    void queue_explosion_record(const mm_vec3d& position, float magnitude, float base_intensity);
+    void queue_explosion_record(const mm_vec3d& position, float magnitude, float base_intensity,
+                                const c_attacker& attacker = {});
     // Makes a bomb detonate within `ticks`. A countdown that is already running is only ever shortened.
     void trigger_bomb(uint32_t object_id, int32_t ticks, uint16_t peer_id);
 
     // Advances the waves by one tick.
     void update_explosions(c_scene& scene, mm_network_api& network);
-    // Counts down the bombs and consumes the scene's impacts. Returns the ids of the vehicles that a blast has
-    // engulfed, each once; the caller despawns them.
-    [[nodiscard]] mm_ring_queue<uint32_t> process_explosions(c_scene& scene, mm_network_api& network);
+    // Counts down the bombs and consumes the scene's impacts. Returns the vehicles that a blast has engulfed,
+    // each once; the caller despawns them.
+    [[nodiscard]] mm_ring_queue<c_engulfed_vehicle> process_explosions(c_scene& scene, mm_network_api& network);
 
     mm_ring_queue<c_explosion_record> records;
     mm_ring_queue<c_pending_detonation> pending_detonations;

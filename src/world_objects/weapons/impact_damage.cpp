@@ -16,6 +16,7 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -79,6 +80,8 @@ struct c_impact_context
     void send_contact(const c_physics_user_record& owner, c_vehicle_contact::e_kind kind, const mm_vec3& point,
                       const mm_vec3& component_point, float strength, bool is_incendiary) const
     {
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(owner.id))
+            log_attack(scene, network, impact.attacker, *record);
         network.send_to_all<c_server_to_client_event_add_vehicle_physics_contact>(
             static_cast<int32_t>(kind), owner.id, static_cast<int32_t>(owner.index), point, component_point, strength,
             is_incendiary, min(strength / 2000, 4.0f));
@@ -86,6 +89,8 @@ struct c_impact_context
     void send_damage(const c_pseudo_object& victim, float damage, bool is_head, bool is_explosive,
                      const mm_vec3& point) const
     {
+        if (damage > 0)
+            log_attack(scene, network, impact.attacker, victim);
         network.send_to_all<c_server_to_client_event_damage_character>(victim.id, damage, /*is_burning*/ false, is_head,
                                                                        is_explosive, point, mm_vec3{0, 1, 0});
     }
@@ -208,15 +213,16 @@ struct c_blast : c_impact_context
     }
     float get_health_damage(float falloff) const { return falloff * impact.damage * 100; }
 
-    void reach_vehicle(const c_physics_user_record& owner, mm_ring_queue<uint32_t>& engulfed) const
+    void reach_vehicle(const c_physics_user_record& owner, mm_ring_queue<c_engulfed_vehicle>& engulfed) const
     {
         const c_scene_vehicle* const vehicle = find_vulnerable_vehicle(owner);
         const c_scene_vehicle_body* const body = find_body(owner);
         if (!vehicle || !body)
             return;
-        if (impact.type >= projectile_small_rocket && std::ranges::find(engulfed, owner.id) == engulfed.end() &&
+        if (impact.type >= projectile_small_rocket &&
+            std::ranges::find(engulfed, owner.id, &c_engulfed_vehicle::id) == engulfed.end() &&
             is_engulfed(*vehicle, impact.point, impact.damage * 5))
-            engulfed.push_back(owner.id);
+            engulfed.push_back({owner.id, impact.attacker});
         mm_physics_scene_object& object = *body->physics_object;
         send_contact(owner, c_vehicle_contact::on_body, get_local_point(object), {},
                      impact.damage * contact_strength_per_damage, false);
@@ -280,7 +286,7 @@ void apply_impact_hit(c_scene& scene, mm_network_api& network, const c_projectil
 }
 
 void apply_blast_damage(c_scene& scene, mm_network_api& network, const c_projectile_impact& impact,
-                        mm_ring_queue<uint32_t>& engulfed_vehicles)
+                        mm_ring_queue<c_engulfed_vehicle>& engulfed_vehicles)
 {
     mm_assert(g_is_server);
     if (!projectile_types[impact.type].explosive || !(impact.damage > 0))

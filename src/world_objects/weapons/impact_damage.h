@@ -7,6 +7,7 @@
 
 class c_scene;
 class mm_network_api;
+struct c_engulfed_vehicle;
 struct c_projectile_impact;
 
 inline constexpr float max_force_per_kg = 30000; // limits a hit or blast to 500 m/s on light bodies
@@ -21,4 +22,4 @@ void apply_impact_hit(c_scene& scene, mm_network_api& network, const c_projectil
 // Damages everything else within the blast radius. Appends the vehicles that lie wholly within the fireball, unless
 // they are listed already.
 void apply_blast_damage(c_scene& scene, mm_network_api& network, const c_projectile_impact& impact,
-                        mm_ring_queue<uint32_t>& engulfed_vehicles);
+                        mm_ring_queue<c_engulfed_vehicle>& engulfed_vehicles);

@@ -58,8 +58,14 @@ c_projectile_impact* c_scene_projectiles::add_impact(int32_t type, e_ammunition 
     constexpr float max_damage = 1000; // far above that of any weapon; keeps the impulses finite
     if (!is_projectile_type(type))
         return nullptr;
-    return &impacts.push_back({type, kind, hit_object, limit_position(point), vec3_normalized(normal),
-                               vec3_normalized(direction), clamped(damage, 0.0f, max_damage)});
+    return &impacts.push_back({type,
+                               kind,
+                               hit_object,
+                               limit_position(point),
+                               vec3_normalized(normal),
+                               vec3_normalized(direction),
+                               clamped(damage, 0.0f, max_damage),
+                               {}});
 }
 
 void c_scene_projectiles::apply_projectile_hit(const c_projectile& projectile, mm_physics_scene_object* hit_object,
@@ -75,7 +81,9 @@ void c_scene_projectiles::apply_projectile_hit(const c_projectile& projectile, m
         damage *= 0.75f;
     else if (projectile.kind == e_ammunition::incendiary)
         damage *= 0.65f;
-    add_impact(projectile.type, projectile.kind, hit_object, point, normal, direction, damage);
+    if (c_projectile_impact* const impact =
+            add_impact(projectile.type, projectile.kind, hit_object, point, normal, direction, damage))
+        impact->attacker = projectile.attacker;
 }
 
 // ---- Flight ----
@@ -218,6 +226,16 @@ static void check_water_entry(c_projectile& projectile, const mm_vec3d& previous
     projectile.bubble_trail->emit_particle_line(speed * 0.001f, entry, projectile.position, type.size * 0.2f);
 }
 
+// Fragments have their attacker from the impact that threw them.
+static void complete_attacker(c_projectile& projectile, const c_scene& scene, mm_network_api& network)
+{
+    c_attacker& attacker = projectile.attacker;
+    if (const mm_network_peer* const shooter = network.find_joined_peer(projectile.owner))
+        attacker.account = shooter->steam_id;
+    else if (attacker.vehicle_id != 0 && attacker.account == 0 && attacker.crew.empty())
+        attacker = find_attacker(scene, network, attacker.vehicle_id);
+}
+
 bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t rocket_water_fuse_ticks = 30;
@@ -225,6 +243,8 @@ bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_n
     const bool is_rocket = is_rocket_type(projectile.type);
     if (projectile.age == 0)
     {
+        if (g_is_server)
+            complete_attacker(projectile, scene, network);
         scene.env_data->add_influence_sphere(type.damage * 500, projectile.position);
         c_water_at_point water;
         projectile.in_compartment = find_compartment_water(projectile.position, scene.local_vehicles->hulls, water);

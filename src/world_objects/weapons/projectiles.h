@@ -10,6 +10,7 @@
 #include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
 #include "vehicle/framework/work_share.h"
+#include "world_objects/weapons/attack_log.h"
 #include "world_objects/weapons/projectile_types.h"
 #include "world_objects/weapons/shot_targets.h"
 
@@ -38,6 +39,7 @@ struct c_projectile
     mm_vec3d velocity;         // m/s
     mm_vec3 heading;           // slowly follows the direction of flight; rockets thrust along it
     uint16_t owner = no_owner; // the peer id of the player who fired it
+    c_attacker attacker;       // complete from its first update on
     bool in_water = false;
     bool in_compartment = false; // fired inside a vehicle and not yet out in the open
     mm_shared_ptr<c_particle_group> bubble_trail;
@@ -61,6 +63,7 @@ struct c_projectile_impact
     mm_vec3 normal;    // unit length
     mm_vec3 direction; // of flight; unit length
     float damage = 0;
+    c_attacker attacker;
 };
 
 // A cartridge that a vehicle gun has ejected. The server's scene update turns it into a loose object.

@@ -3,8 +3,10 @@
 #include "environment/sky/scene_weather_particles.h"
 #include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
+#include "support/captured_log.h"
 #include "support/vehicle_rig.h"
 #include "tiles/volcano_manager.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
@@ -223,6 +225,93 @@ TEST_F(weapons, damaged_drum_explodes_with_the_effect_of_its_rounds)
     EXPECT_EQ(impacts[0]->impact_kind, projectile_heavy_autocannon);
     EXPECT_EQ(e_ammunition(impacts[0]->value), e_ammunition::incendiary);
     EXPECT_LT(vec3d_distance(impacts[0]->position, sea + mm_vec3d{30, 20, 0}), 1);
+}
+
+TEST_F(weapons, log_who_harms_whom_once)
+{
+    const auto add = [&](const vehicle_design& design, const mm_vec3d& position, uint64_t owner)
+    {
+        const uint32_t id = add_vehicle_file(vehicle_design(design).make_static().to_xml().c_str(), position);
+        scene.vehicles->find_record(id)->spawner_account = owner;
+        return id;
+    };
+    const mm_vec3d range = sea + mm_vec3d{0, 20, 0};
+    const mm_vec3i seat = {0, 0, 8};
+    const char* const barrel_to_right = "0,-1,0,1,0,0,0,0,1";
+    const uint32_t target = add(vehicle_design().fill({0, -8, -8}, {0, 8, 8}), range + mm_vec3d{30, 0, 0}, 77);
+    const uint32_t gun = add(vehicle_design()
+                                 .add("weapon_machine_gun", {})
+                                 .turn(barrel_to_right)
+                                 .add("weapon_drum", {0, 1, 0}, "property_ammo_type='6'")
+                                 .add("seat", seat),
+                             range, 78);
+    const uint32_t drum =
+        add(vehicle_design().add("weapon_drum", {}, "property_ammo_type='9'"), sea + mm_vec3d{30, 2.5, -30}, 79);
+    const uint32_t boat = add_vehicle(hollow_box(12, 8, 12), sea + mm_vec3d{30, 0, -30});
+    scene.vehicles->find_record(boat)->spawner_account = 81;
+    c_pseudo_object& absent =
+        objects.spawn_character(placed_at(range + mm_vec3d{0, 200, 0}), e_char_type::npc, 0, 0, {});
+    absent.char_steam_id = 80;
+    wait_until_live(absent);
+    const mm_network_peer& player = get_player();
+    const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    const std::string damaged = " damaged vehicle " + std::to_string(target) + " of account 77.\n";
+    const std::string gun_name = "Vehicle " + std::to_string(gun) + " of account 78";
+    const auto shoot = [&](const mm_vec3d& from, int32_t type = projectile_rifle) {
+        scene.projectiles->add_projectile(type, e_ammunition::kinetic, from, {800, 0, 0}, {1, 0, 0}, player.peer_id);
+    };
+    const auto sit = [&]
+    {
+        teleport_player(range + mm_vec3d{0, 1, 3});
+        client->ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
+                                                                         c_component_address{gun, 0, seat});
+    };
+    const auto pull_trigger = [&](bool is_pulled) { vehicle_rig::set_input(*find_vehicle(scene, gun), {}, is_pulled); };
+    const struct
+    {
+        std::string line;
+        std::function<void()> act;
+    } attacks[] = {
+        {"The player of " + account + damaged,
+         [&] {
+             shoot(range + mm_vec3d{20, 1, 0});
+         }},
+        {"The player of " + account + " wounded the player of account 80.\n",
+         [&] {
+             shoot(absent.get_position() - mm_vec3d{5, 0, 0});
+         }},
+        {gun_name + damaged, [&] { pull_trigger(true); }},
+        {gun_name + ", with " + account + " in its seats," + damaged, sit},
+        {"Vehicle " + std::to_string(drum) + " of account 79 damaged vehicle " + std::to_string(boat) +
+             " of account 81.\n",
+         [&]
+         {
+             pull_trigger(false);
+             get_component<c_scene_vehicle_component_weapon>(*find_vehicle(scene, drum), {}).damage = 10;
+         }},
+    };
+    const captured_log log;
+    for (const auto& attack : attacks)
+    {
+        attack.act();
+        EXPECT_TRUE(run_until([&] { return log.text().find(attack.line) != std::string::npos; }, 300))
+            << attack.line << log.text();
+        attack.act();
+        run(60);
+        EXPECT_EQ(log.text().find(attack.line), log.text().rfind(attack.line)) << log.text();
+    }
+}
+
+TEST_F(weapons, explosion_that_destroys_a_vehicle_names_who_caused_it)
+{
+    const uint32_t boat = add_vehicle(hollow_box(3, 3, 3), sea + mm_vec3d{60, 0, 0});
+    scene.vehicles->find_record(boat)->spawner_account = 77;
+    const captured_log log;
+    client->ask<c_client_to_server_request_spawn_grenade>(mat4d_get_translation(get_body(boat).transform), mm_vec3());
+    EXPECT_TRUE(run_until([&] { return !scene.vehicles->find_record(boat); }, 600));
+    EXPECT_THAT(log.text(),
+                testing::HasSubstr("An explosion destroyed vehicle " + std::to_string(boat) +
+                                   " of account 77. The player of account " + std::to_string(get_player().steam_id)));
 }
 
 TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)

@@ -303,11 +303,15 @@ void c_scene_vehicle_component_weapon::detonate(mm_network_api& network)
     network.send_to_remote_peers<c_server_to_client_event_vehicle_weapon_detonate>(get_address());
     if (magnitude <= 0)
         return;
-    network.send_to_all<c_server_to_client_event_spawn_explosion>(get_world_position(), magnitude, 1.0f);
+    auto explosion = make_event<c_server_to_client_event_spawn_explosion>(get_world_position(), magnitude, 1.0f);
+    explosion.vehicle_id = get_address().vehicle_id;
+    network.send_to_all<c_server_to_client_event_spawn_explosion>(explosion);
     // The rounds' own effect, such as fragments or fire.
-    network.send_to_all<c_server_to_client_event_spawn_impact>(
+    auto impact = make_event<c_server_to_client_event_spawn_impact>(
         static_cast<int32_t>(ammo_type), static_cast<int32_t>(most_common_kind), get_world_position(), get_world_up(),
         mm_vec3(), magnitude, no_peer_id);
+    impact.vehicle_id = explosion.vehicle_id;
+    network.send_to_all<c_server_to_client_event_spawn_impact>(impact);
 }
 
 void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
@@ -371,8 +375,10 @@ void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
     launch.shooter_peer_id = c_projectile::no_owner;
     // Until the projectile's first ray, the gun moves on by one tick. At 80 m/s it would be in the way.
     const mm_vec3d start = launch.offset + vec3d_init_from_vec3(gun_velocity / ticks_per_second);
-    context.projectiles.add_projectile(launch.projectile_kind, static_cast<e_ammunition>(ammo_damage), start,
-                                       launch.velocity, heading, launch.shooter_peer_id);
+    if (c_projectile* const projectile =
+            context.projectiles.add_projectile(launch.projectile_kind, static_cast<e_ammunition>(ammo_damage), start,
+                                               launch.velocity, heading, launch.shooter_peer_id))
+        projectile->attacker.vehicle_id = context.vehicle_id;
     context.network.send_to_remote_peers<c_server_to_client_event_spawn_projectile>(launch);
     if (!is_gun)
         return;

@@ -1,0 +1,97 @@
+#include "world_objects/weapons/attack_log.h"
+
+#include <algorithm>
+
+#include "characters/character.h"
+#include "foundation/log.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+namespace
+{
+
+bool is_only(const c_attacker& attacker, uint64_t account)
+{
+    return attacker.account == account &&
+           std::ranges::all_of(attacker.crew, [&](uint64_t member) { return member == account; });
+}
+
+// The name is last, because a player can choose one that looks like another account.
+std::string describe_account(const mm_network_api& network, uint64_t account)
+{
+    const std::optional<c_player_account> player = network.find_account(account);
+    return "account " + std::to_string(account) +
+           (player && !player->name.empty() ? " (" + std::string(player->name.view()) + ")" : "");
+}
+
+void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker, uint64_t victim_account,
+                const std::string& action)
+{
+    constexpr uint32_t interval_ticks = 37'500;
+    const std::string subject = describe_attacker(scene, network, attacker, victim_account);
+    if (subject.empty())
+        return;
+    const std::string line = subject + " " + action + ".";
+    if (network.take_text(attacker.account, line.c_str(), interval_ticks))
+        log_line("%s", line.c_str());
+}
+
+} // namespace
+
+c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, uint32_t vehicle_id)
+{
+    c_attacker attacker = {.vehicle_id = vehicle_id};
+    if (const c_vehicle_record* const vehicle = scene.vehicles->find_record(vehicle_id))
+        attacker.account = vehicle->spawner_account;
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
+        if (character && character->seat && character->seat_link.vehicle_id == vehicle_id)
+            attacker.crew.push_back(peer->steam_id);
+    }
+    return attacker;
+}
+
+std::string describe_attacker(const c_scene& scene, const mm_network_api& network, const c_attacker& attacker,
+                              uint64_t victim_account)
+{
+    if (is_only(attacker, victim_account) || (attacker.account == 0 && attacker.vehicle_id == 0))
+        return "";
+    if (attacker.vehicle_id == 0)
+        return "The player of " + describe_account(network, attacker.account);
+    const c_vehicle_record* const vehicle = scene.vehicles->find_record(attacker.vehicle_id);
+    std::string text = vehicle ? vehicle->get_log_name() : "vehicle " + std::to_string(attacker.vehicle_id);
+    text[0] = 'V';
+    if (attacker.account != 0)
+        text += " of " + describe_account(network, attacker.account);
+    for (const uint64_t& member : attacker.crew)
+        text += (&member == &attacker.crew[0] ? ", with " : " and ") + describe_account(network, member);
+    return attacker.crew.empty() ? text : text + " in its seats,";
+}
+
+std::string name_attackers(const mm_network_api& network, const c_attacker& attacker, uint64_t victim_account)
+{
+    if (is_only(attacker, victim_account))
+        return "";
+    std::string names;
+    for (const uint64_t account : attacker.crew.empty() ? std::vector{attacker.account} : attacker.crew)
+        if (const auto player = network.find_account(account); account != 0 && player && !player->name.empty())
+            names += (names.empty() ? "" : " and ") + std::string(player->name.view());
+    return names;
+}
+
+void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                const c_vehicle_record& victim)
+{
+    log_attack(scene, network, attacker, victim.spawner_account, "damaged " + victim.describe_for_log());
+}
+
+void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                const c_pseudo_object& victim)
+{
+    if (victim.get_character() && victim.char_steam_id != UINT64_MAX)
+        log_attack(scene, network, attacker, victim.char_steam_id,
+                   "wounded the player of " + describe_account(network, victim.char_steam_id));
+}

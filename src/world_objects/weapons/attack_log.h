@@ -1,0 +1,34 @@
+// Logs who harms players and vehicles with weapons. Only the server knows the attackers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class c_pseudo_object;
+class c_scene;
+class mm_network_api;
+struct c_vehicle_record;
+
+struct c_attacker
+{
+    uint64_t account = 0;       // of the player, or of the vehicle's owner; 0 if there is none
+    uint32_t vehicle_id = 0;    // whose weapon or ammunition it is; 0 for what players carry
+    std::vector<uint64_t> crew; // the accounts of the players in the vehicle's seats
+};
+
+// Returns a vehicle's owner and crew at this moment. The vehicle may be gone when its projectile hits.
+c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, uint32_t vehicle_id);
+
+// Returns a sentence's start such as `The player of account 77 (Bob)`, or nothing if it was no player or vehicle, or if
+// only the victim was involved.
+std::string describe_attacker(const c_scene& scene, const mm_network_api& network, const c_attacker& attacker,
+                              uint64_t victim_account);
+// Returns the names for the victim, such as "Bob and Eve", or nothing like describe_attacker.
+std::string name_attackers(const mm_network_api& network, const c_attacker& attacker, uint64_t victim_account);
+
+// Log each attacker and victim once in ten minutes.
+void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                const c_vehicle_record& victim);
+void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                const c_pseudo_object& victim); // ignores those who are no players
