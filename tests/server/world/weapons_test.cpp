@@ -304,7 +304,7 @@ TEST_F(weapons, log_who_harms_whom_once)
 
 TEST_F(weapons, explosion_that_destroys_a_vehicle_names_who_caused_it)
 {
-    const uint32_t boat = add_vehicle(hollow_box(3, 3, 3), sea + mm_vec3d{60, 0, 0});
+    const uint32_t boat = add_vehicle(hollow_box(3, 3, 3), sea + mm_vec3d{2, 0, 0});
     scene.vehicles->find_record(boat)->spawner_account = 77;
     const captured_log log;
     client->ask<c_client_to_server_request_spawn_grenade>(mat4d_get_translation(get_body(boat).transform), mm_vec3());
