@@ -9,8 +9,12 @@
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/reach.h"
 #include "network/account_budget.h"
+#include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -129,9 +133,18 @@ void log_removed_load(mm_network_api& network, const c_pseudo_object& object, co
 {
     const std::string action = "has weighed down " + vehicle.get_log_name() + " of account " +
                                std::to_string(vehicle.spawner_account) + "; some of the load is removed";
-    for (const mm_network_peer* const peer : network.joined_peers)
+    for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == object.creator_account)
+        {
+            constexpr uint32_t notice_ticks = 3750;
+            if (network.take_text(peer->steam_id, "load notice", notice_ticks))
+                peer->send<c_server_to_client_event_add_hud_notification>(
+                    get_localized_text(e_text::warning),
+                    "This vehicle isn't yours and carries no more of your equipment, so the first that you left there "
+                    "is gone. Use lockers, or let the owner lay it down.",
+                    notification_warning);
             return network.warn_about_peer(*peer, action.c_str());
+        }
     constexpr uint32_t interval_ticks = 625;
     if (network.take_text(object.creator_account, action.c_str(), interval_ticks))
         log_line("Account %llu, address %s, %s.", static_cast<unsigned long long>(object.creator_account),
