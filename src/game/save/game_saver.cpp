@@ -130,7 +130,11 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
         return false;
     files.delete_user_directory(working_folder::path);
     if (application_data.save_name.empty())
+    {
+        if (g_is_dedicated_server && !application_data.is_benchmark)
+            log_kept_saves(files, mm_string());
         return false;
+    }
     const mm_string name = get_save_name(application_data.save_name);
     if (g_is_dedicated_server && !application_data.is_benchmark)
         resumed_save = name;

@@ -322,7 +322,7 @@ void log_kept_saves(mm_file_system& files, const mm_string& save_name)
             {
                 return "It holds what the server couldn't save when it stopped. To return to it, stop the server and "
                        "put it in the place of \"" +
-                       std::string(get_save_folder(save_name).view()) + "\".";
+                       std::string(get_save_folder(save_name.empty() ? default_save_name : save_name).view()) + "\".";
             });
 }
 
