@@ -461,8 +461,9 @@ void c_prompt_composer::describe_control(c_scene_vehicle_component_dynamic_base&
 {
     const bool is_manual_door = control.as_door_manual() || control.as_door_manual_sliding();
     if (is_manual_door && !can_move_door(character, control))
-        return refuse(control.get_tooltip_name(state.target_point) +
-                      (character.carried_object ? needs_free_hands : ""));
+        return refuse(control.get_tooltip_name(state.target_point) + (character.is_seated()      ? "\nGet up to move it"
+                                                                      : character.carried_object ? needs_free_hands
+                                                                                                 : ""));
     const c_scene_vehicle_component_button* const button = control.as_button();
     const bool is_held_left = button && state.left.held_button == state.target_component;
     const bool is_held_right = button && state.right.held_button == state.target_component;

@@ -114,9 +114,11 @@ def make_custom_door():
 def make():
     make_door("door", "Door", "A powered door.", (0, 1), 3, 7, 100)
     make_door("hatch", "Hatch", "A powered hatch.", (1, 0), 3, 3, 75)
-    make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that slides to its side, opened by hand.", (1, 0),
-              3, 3, 40, True)
-    make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch on a hinge, opened by hand.", 50, [LOCK], 40)
+    make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that slides to its side, opened by hand, though "
+              "not from a seat.", (1, 0), 3, 3, 40, True)
+    make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch on a hinge, opened by hand, though not from a "
+                     "seat: for a small cockpit, take the powered Hatch. Its leaf opens away from its light.", 50, [LOCK],
+                     40)
     nodes = [node_in(ON_OFF, "Open", "Opens the door while it is on."),
              node_in(ON_OFF, "Magnet", "Attracts and holds another Docking Door whose Magnet is on, too."),
              node_out(ON_OFF, "Connected", "On while docked."), electric()]
