@@ -330,6 +330,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (g_is_server)
     {
         report_busy_parts(*this, network);
+        for (const c_new_coupling& coupling : std::exchange(local_vehicles->new_couplings, {}))
+            log_coupling(*this, network, coupling);
         overload_guard->update(*this, network, get_time_milliseconds());
     }
 }

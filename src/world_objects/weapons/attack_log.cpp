@@ -6,6 +6,7 @@
 #include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -36,6 +37,26 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
     const std::string line = subject + " " + action + ".";
     if (network.take_text(attacker.account, line.c_str(), interval_ticks))
         log_line("%s", line.c_str());
+}
+
+void report_coupling(const c_scene& scene, mm_network_api& network, const c_attacker& attacker, uint32_t victim_id)
+{
+    const c_vehicle_record* const victim = scene.vehicles->find_record(victim_id);
+    const uint64_t owner = victim ? victim->spawner_account : 0;
+    const auto is_owner = [&](uint64_t account) { return account == owner; };
+    if (owner == 0 || (attacker.account == 0 && std::ranges::all_of(attacker.crew, is_owner)))
+        return;
+    log_attack(scene, network, attacker, owner, "coupled to " + victim->describe_for_log());
+
+    // Vehicles without a crew also couple again when they load.
+    const std::string names = attacker.crew.empty() ? "" : name_attackers(network, attacker, owner);
+    if (names.empty() || std::ranges::any_of(network.joined_peers, is_owner, &mm_network_peer::steam_id))
+        return;
+    const mm_string vehicle = victim->get_display_name();
+    scene.vehicles->add_owner_note(owner,
+                                   mm_string(names.c_str()) + " coupled a vehicle to your vehicle" +
+                                       (vehicle.empty() ? mm_string() : " \"" + vehicle + "\"") + ".",
+                                   victim_id);
 }
 
 } // namespace
@@ -94,4 +115,17 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
     if (victim.get_character() && victim.char_steam_id != UINT64_MAX)
         log_attack(scene, network, attacker, victim.char_steam_id,
                    "wounded the player of " + describe_account(network, victim.char_steam_id));
+}
+
+void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling)
+{
+    if (coupling.vehicle_id == coupling.other_id)
+        return;
+    const c_attacker first = find_attacker(scene, network, coupling.vehicle_id);
+    const c_attacker second = find_attacker(scene, network, coupling.other_id);
+    const bool is_second_active = coupling.is_mutual && !second.crew.empty();
+    if (!first.crew.empty() || !is_second_active)
+        report_coupling(scene, network, first, coupling.other_id);
+    if (is_second_active)
+        report_coupling(scene, network, second, coupling.vehicle_id);
 }

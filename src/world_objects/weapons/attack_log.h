@@ -1,4 +1,5 @@
-// Logs who harms players and vehicles with weapons. Only the server knows the attackers.
+// Logs who harms players and vehicles with weapons, or couples to others' vehicles. Only the server knows the
+// attackers.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +9,7 @@
 class c_pseudo_object;
 class c_scene;
 class mm_network_api;
+struct c_new_coupling;
 struct c_vehicle_record;
 
 struct c_attacker
@@ -32,3 +34,6 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
                 const c_vehicle_record& victim);
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_pseudo_object& victim); // ignores those who are no players
+
+// Logs who couples to another player's vehicle, at most once in ten minutes. An absent owner is notified on return.
+void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling);

@@ -1,6 +1,8 @@
 // Vehicles with joints between them, and with cables of their own, in a server's world that clients join and leave.
+#include "network/requests/interaction_requests.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
+#include "support/captured_log.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/joints/winch.h"
@@ -74,6 +76,51 @@ TEST_F(coupled_vehicles_slow, joiners_see_the_coupling_also_after_a_restart_and_
     vehicle_rig::set_input(*find_vehicle(scene, first), right, false);
     run(30);
     EXPECT_FALSE(are_joined(scene) || are_joined(seen()) || are_joined(other));
+}
+
+TEST_F(coupled_vehicles_slow, server_names_who_couples_to_another_players_vehicle)
+{
+    const char* const switched_on = "<logic_slots><slot value='true'/></logic_slots>";
+    const struct
+    {
+        vehicle_design own, other;
+        mm_vec3d offset;
+    } couplings[] = {{vehicle_design().add("connector_hardpoint_a", {}).turn(turned::y_to_x),
+                      vehicle_design().add("connector_hardpoint_b", {}).turn(turned::y_to_minus_x),
+                      {0.26, 0, 0}},
+                     {vehicle_design().add("magall", {}, "", switched_on).turn(turned::upside_down),
+                      vehicle_design().add("01_block", {}),
+                      {0, -0.26, 0}}};
+    constexpr mm_vec3i seat = {0, 0, 8};
+    constexpr uint64_t absent = 77;
+    const mm_network_peer& player = get_player();
+    const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    for (const auto& row : couplings)
+        for (const uint64_t owner : {absent, player.steam_id, uint64_t{0}})
+        {
+            place.x += 10;
+            first = add_vehicle_file(vehicle_design(row.own).add("seat", seat).make_static().to_xml().c_str(), place);
+            scene.vehicles->find_record(first)->spawner_account = player.steam_id;
+            teleport_player(place + mm_vec3d{0, 1, 3});
+            client->ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
+                                                                             c_component_address{first, 0, seat});
+            run(5);
+            const captured_log log;
+            const auto& coupling =
+                get_component<c_scene_vehicle_component_dynamic_base>(*find_vehicle(scene, first), {});
+            second = place_vehicle(placed_at(coupling.get_world_position() + row.offset), row.other.to_xml());
+            scene.vehicles->find_record(second)->spawner_account = owner;
+            wait_for_vehicle(second);
+            run(60);
+            EXPECT_NEAR(place_of(*find_vehicle(scene, second)).y, place.y, 0.6) << "it isn't held";
+            const std::string line = "Vehicle " + std::to_string(first) + " of " + account + ", with " + account +
+                                     " in its seats, coupled to vehicle " + std::to_string(second) + " of account 77.";
+            EXPECT_EQ(log.text().find(line) != std::string::npos, owner == absent) << log.text();
+            EXPECT_EQ(log.text().find("coupled to"), log.text().rfind("coupled to")) << log.text();
+            EXPECT_EQ(scene.vehicles->take_owner_notes(absent),
+                      std::vector<mm_string>(owner == absent, player.name + " coupled a vehicle to your vehicle."));
+        }
 }
 
 TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with_its_cable)
