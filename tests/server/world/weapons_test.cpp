@@ -1,4 +1,6 @@
 // Projectiles, grenades, bombs and meteors, from the request to the damage.
+#include <gmock/gmock.h>
+
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "network/events/object_events.h"
