@@ -89,8 +89,6 @@ public:
     // Waits for the pending step, if any, and clears it. Returns the nanoseconds that the logic thread spent waiting
     // for it, including waits in queries.
     uint64_t join_step();
-    // Returns the nanoseconds of CPU time that the steps have taken since the last call.
-    uint64_t take_step_time() { return std::exchange(step_time, 0); }
     // Waits for the step but leaves it pending. Call it before changing Bullet objects directly, such as a rope's
     // anchors.
     void wait_for_step();
@@ -302,6 +300,8 @@ public:
     mm_ring_queue<std::unique_ptr<mm_physics_constraint>> hinge_constraints;
     // A static box at the origin, used as the second object of joints that attach something to the world.
     mm_physics_scene_object_box* anchor_box = nullptr;
+    // Nanoseconds of CPU time that the steps have taken since it was last reset. The pending step changes it.
+    uint64_t step_time = 0;
 
 private:
     struct library; // physics_scene_library.h
@@ -335,6 +335,5 @@ private:
     mm_ring_queue<std::unique_ptr<mm_physics_joint>> removed_joints;
     mm_thread_task* pending_step = nullptr;
     uint64_t step_wait = 0;            // nanoseconds, for the pending step
-    uint64_t step_time = 0;            // nanoseconds; only the pending step changes it
     bool may_have_torn_joints = false; // set by a step that ends with one, and by changes of joined objects
 };

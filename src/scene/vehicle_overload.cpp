@@ -18,15 +18,17 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 namespace
 {
-// Vehicles and addons are the main cause of a slow server if they take up at least this share of the time.
+// Vehicles, addons and objects are the main cause of a slow server if they take up at least this share of the time.
 constexpr double main_cause_share = 0.5;
 
 constexpr double nanoseconds_per_millisecond = 1e6;
@@ -124,8 +126,54 @@ std::vector<c_named_cost> sum_by_owner(const c_scene& scene, const mm_network_ap
     return costs;
 }
 
-// Names the most expensive vehicles, owners and addons, unless all together need less than a normal tick and only a
-// small part of the time.
+// Returns the costs of the objects, summed by owner, and where those are that cost most. Players don't count.
+std::vector<c_named_cost> sum_objects(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
+{
+    constexpr double cell_size = 50; // meters
+    struct heap
+    {
+        double cost = 0;
+        mm_vec3d position; // of its first object
+    };
+    struct owner_load
+    {
+        double cost = 0;
+        uint32_t count = 0;
+        std::map<std::pair<double, double>, heap> heaps; // by cell
+    };
+    std::map<std::pair<uint64_t, std::string>, owner_load> owners; // by account and addon
+    for (const auto& [id, time] : sum.objects)
+    {
+        const c_pseudo_object* const object = scene.dynamics->find_object(id);
+        if (!object || (object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player))
+            continue;
+        owner_load& owner = owners[{object->creator_account, object->parent_mission_path.c_str()}];
+        const mm_vec3d& position = object->get_position();
+        heap& heap =
+            owner.heaps
+                .try_emplace({std::floor(position.x / cell_size), std::floor(position.z / cell_size)}, 0, position)
+                .first->second;
+        heap.cost += time / sum.ticks;
+        owner.cost += time / sum.ticks;
+        ++owner.count;
+    }
+
+    std::vector<c_named_cost> costs;
+    for (const auto& [key, owner] : owners)
+    {
+        const mm_vec3d& place =
+            std::ranges::max_element(owner.heaps, {}, [](const auto& entry) { return entry.second.cost; })
+                ->second.position;
+        char text[100]; // as the map shows a position
+        std::snprintf(text, sizeof(text), " (mainly near X: %.0f, Y: %.0f on the map)", place.x, place.z);
+        costs.push_back({owner.cost, std::to_string(owner.count) + (owner.count == 1 ? " object" : " objects") +
+                                         describe_owner(key.first, key.second.c_str(), network) + text});
+    }
+    return costs;
+}
+
+// Names the most expensive vehicles, owners, addons and objects, unless all together need less than a normal tick and
+// only a small part of the time.
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
 {
     constexpr size_t max_named = 3;
@@ -133,7 +181,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
 
     const std::vector<c_vehicle_load> loads = get_loads(scene, sum);
     std::vector<c_named_cost> costs = sum_by_owner(scene, network, loads);
-    double vehicles = 0, addons = 0;
+    double vehicles = 0, addons = 0, objects = 0;
     for (const c_vehicle_load& load : loads)
         vehicles += load.cost;
     for (const auto& [path, time] : sum.addons)
@@ -141,14 +189,20 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
         addons += time / sum.ticks;
         costs.push_back({time / sum.ticks, "addon \"" + path + "\""});
     }
+    for (c_named_cost& cost : sum_objects(scene, network, sum))
+    {
+        objects += cost.cost;
+        costs.push_back(std::move(cost));
+    }
+    const double total = vehicles + addons + objects;
 
     char text[160];
     std::snprintf(text, sizeof(text),
-                  "Per slow tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms", loads.size(),
-                  vehicles, addons);
+                  "Per slow tick, vehicles (%zu loaded) need %.0f ms of CPU time, addons %.0f ms and objects %.0f ms",
+                  loads.size(), vehicles, addons, objects);
     std::string cause = text;
-    const bool is_main_cause = (vehicles + addons) * sum.get_tick_rate() >= main_cause_share * 1000;
-    const bool fills_a_tick = (vehicles + addons) * normal_rate > 1000; // more than a normal tick lasts
+    const bool is_main_cause = total * sum.get_tick_rate() >= main_cause_share * 1000;
+    const bool fills_a_tick = total * normal_rate > 1000; // more than a normal tick lasts
     if (!is_main_cause && !fills_a_tick)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
@@ -156,7 +210,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
         is_main_cause ? "."
                       : ". Most of the time goes elsewhere: the machine is also too slow for this world or busy with "
                         "other programs.";
-    std::erase_if(costs, [&](const c_named_cost& cost) { return cost.cost < (vehicles + addons) * min_share; });
+    std::erase_if(costs, [&](const c_named_cost& cost) { return cost.cost < total * min_share; });
     if (costs.empty())
         return cause + ". No player or addon causes much of it alone" + other_cause;
     std::ranges::sort(costs, std::greater(), &c_named_cost::cost);
@@ -212,6 +266,8 @@ void c_load_sum::add(const c_load_sum& other)
     physics_time += other.physics_time;
     for (const auto& [id, time] : other.vehicles)
         vehicles[id] += time;
+    for (const auto& [id, time] : other.objects)
+        objects[id] += time;
     for (const auto& [path, time] : other.addons)
         addons[path] += time;
 }
@@ -223,14 +279,18 @@ void c_load_sum::scale(double factor)
     physics_time *= factor;
     for (auto& [id, time] : vehicles)
         time *= factor;
+    for (auto& [id, time] : objects)
+        time *= factor;
     for (auto& [path, time] : addons)
         time *= factor;
 }
 
-void c_load_sum::assign_physics(const std::map<uint32_t, double>& shares)
+void c_load_sum::assign_physics(const c_physics_shares& shares)
 {
-    for (const auto& [id, share] : shares)
+    for (const auto& [id, share] : shares.vehicles)
         vehicles[id] += share * physics_time;
+    for (const auto& [id, share] : shares.objects)
+        objects[id] += share * physics_time;
     physics_time = 0;
 }
 
@@ -245,23 +305,27 @@ double c_load_sum::get_vehicle_time() const
 double c_load_sum::get_cost() const
 {
     double time = get_vehicle_time();
+    for (const auto& [id, needed] : objects)
+        time += needed;
     for (const auto& [path, needed] : addons)
         time += needed;
     return ticks > 0 ? time / ticks : 0;
 }
 
-std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
+c_physics_shares share_physics(const mm_physics_scene& physics)
 {
     constexpr double body_weight = 2, pair_weight = 2, manifold_weight = 1, contact_weight = 8, joint_weight = 4,
                      rope_node_weight = 4;
-    std::map<uint32_t, double> weights;
+    c_physics_shares shares;
     double total = 0;
     const auto add = [&](const mm_physics_scene_object* object, double weight)
     {
         total += weight;
         const c_physics_user_record* const owner = object ? object->owner : nullptr;
         if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
-            weights[owner->id] += weight;
+            shares.vehicles[owner->id] += weight;
+        else if (owner && owner->object_id != 0)
+            shares.objects[owner->object_id] += weight;
     };
 
     const auto add_object = [&](const btCollisionObject& object, double weight)
@@ -299,9 +363,10 @@ std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
     for (const std::unique_ptr<mm_physics_rope>& rope : physics.ropes)
         for (const mm_physics_rope_anchor& anchor : rope->anchors)
             add(anchor.object, rope_node_weight * rope->nodes.size() / rope->anchors.size());
-    for (auto& [id, weight] : weights)
-        weight /= total;
-    return weights;
+    for (std::map<uint32_t, double>* const weights : {&shares.vehicles, &shares.objects})
+        for (auto& [id, weight] : *weights)
+            weight /= total;
+    return shares;
 }
 
 std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads,
@@ -347,8 +412,7 @@ void c_vehicle_overload_guard::measure_tick(const c_scene& scene, uint32_t durat
     c_load_sum& sum = duration * min_normal_rate > 1000 ? long_ticks : normal_ticks;
     ++sum.ticks;
     sum.duration += std::min(duration, max_duration);
-    uint64_t physics_time = scene.physics->take_step_time();
-    sum.physics_time += take(physics_time);
+    sum.physics_time += take(scene.physics->step_time);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
         if (entry->state == e_vehicle_entry_state::ready)
             sum.vehicles[entry->vehicle_id] += take(entry->vehicle->tick_time);
@@ -380,7 +444,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     const bool is_slow = measured.ticks * 1000 < double(min_normal_rate) * passed;
     if (is_slow || is_expensive)
     {
-        const std::map<uint32_t, double> shares = share_physics(*scene.physics);
+        const c_physics_shares shares = share_physics(*scene.physics);
         measured.assign_physics(shares);
         measured_long.assign_physics(shares);
     }

@@ -6,9 +6,9 @@
 // workbench. Time in which other programs have the CPU doesn't count, so a busy machine switches nothing off.
 //
 // If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles,
-// owners and addons to the log and the administrators. If that lasts because of one account's vehicles, and others play
-// too, it switches off the most expensive of these as well. Slow seconds count even if the server recovers between
-// them, so a vehicle that is expensive only now and then doesn't escape.
+// owners, addons and heaps of objects to the log and the administrators. If that lasts because of one account's
+// vehicles, and others play too, it switches off the most expensive of these as well. Slow seconds count even if the
+// server recovers between them, so a vehicle that is expensive only now and then doesn't escape.
 #pragma once
 
 #include <cstdint>
@@ -35,29 +35,35 @@ struct c_vehicle_cost_limits
     double account = 16; // is tolerated even if the total is too high
 };
 
-// Returns the share of the physics step's work that each vehicle causes, by vehicle id. Characters and animals, for
-// instance, cause the rest.
-std::map<uint32_t, double> share_physics(const mm_physics_scene& physics);
+// The shares of the physics step's work that vehicles and objects cause, by id.
+struct c_physics_shares
+{
+    std::map<uint32_t, double> vehicles;
+    std::map<uint32_t, double> objects; // pseudo objects, such as crates, characters and animals
+};
+
+c_physics_shares share_physics(const mm_physics_scene& physics);
 
 // Returns the vehicles to switch off, the most expensive first.
 std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads,
                                                     const c_vehicle_cost_limits& limits = {});
 
-// What vehicles and addons needed in some of the past ticks.
+// What vehicles, objects and addons needed in some of the past ticks.
 struct c_load_sum
 {
     void add(const c_load_sum& other);
     void scale(double factor);
-    // Assigns the physics time to the vehicles that caused it.
-    void assign_physics(const std::map<uint32_t, double>& shares);
+    // Assigns the physics time to the vehicles and objects that caused it.
+    void assign_physics(const c_physics_shares& shares);
     double get_vehicle_time() const; // with all physics
-    double get_cost() const;         // of vehicles and addons, in milliseconds of CPU time per tick
+    double get_cost() const;         // of all, in milliseconds of CPU time per tick
     double get_tick_rate() const { return ticks * 1000 / duration; }
 
     double ticks = 0;
     double duration = 0;                  // milliseconds
     double physics_time = 0;              // milliseconds of CPU time that isn't assigned yet
     std::map<uint32_t, double> vehicles;  // milliseconds of CPU time, by vehicle id
+    std::map<uint32_t, double> objects;   // the same for the physics of pseudo objects, by object id
     std::map<std::string, double> addons; // the same, by path
 };
 

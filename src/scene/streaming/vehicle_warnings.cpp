@@ -75,14 +75,19 @@ void warn_about_parts(mm_network_api& network, const c_vehicle_record& record)
 
 std::string describe_owner(const c_vehicle_record& record, const mm_network_api& network)
 {
-    if (record.spawner_account != 0)
+    return describe_owner(record.spawner_account, record.parent_mission_path, network);
+}
+
+std::string describe_owner(uint64_t account, const mm_string& addon_path, const mm_network_api& network)
+{
+    if (account != 0)
     {
-        const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
+        const std::optional<c_player_account> owner = network.find_account(account);
         return " of " + (owner && !owner->name.empty() ? std::string(owner->name.c_str())
-                                                       : "account " + std::to_string(record.spawner_account));
+                                                       : "account " + std::to_string(account));
     }
-    if (!record.parent_mission_path.empty())
-        return std::string(" of the addon \"") + record.parent_mission_path.c_str() + "\"";
+    if (!addon_path.empty())
+        return std::string(" of the addon \"") + addon_path.c_str() + "\"";
     return "";
 }
 

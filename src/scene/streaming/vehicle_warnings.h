@@ -11,6 +11,8 @@ struct c_vehicle_record;
 
 // Returns for instance " of Ada" or " of the addon "data/missions/bots"", or nothing for a vehicle without an owner.
 std::string describe_owner(const c_vehicle_record& record, const mm_network_api& network);
+// The same for anything that a player (whose account may be 0) or an addon has put into the world.
+std::string describe_owner(uint64_t account, const mm_string& addon_path, const mm_network_api& network);
 
 // Returns the vehicle's id and name, and its owner's name or its addon, for the log.
 std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network);

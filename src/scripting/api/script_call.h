@@ -69,9 +69,11 @@ public:
         return value ? results(*value, true) : results(fallback, false);
     }
 
-    // Pushes the id of a new object or vehicle and true, or -1 and false for null.
-    template <class record> int created(const record* made) const
+    // Marks a new object or vehicle as the calling addon's, and pushes its id and true, or -1 and false for null.
+    template <class record> int created(record* made) const
     {
+        if (made)
+            made->parent_mission_path = get_addon_path();
         return made ? results(made->id, true) : results(-1, false);
     }
 

@@ -16,26 +16,19 @@ static int answer_vehicle_exists(const c_script_call& call)
 
 // ---- Vehicles ----
 
-static int answer_spawned_vehicle(const c_script_call& call, c_vehicle_record* record)
-{
-    if (record)
-        record->parent_mission_path = call.get_addon_path();
-    return call.created(record);
-}
-
 int server_spawn_vehicle(const c_script_call& call)
 {
     const std::optional<mm_mat4d> place = call.placement(1);
     const mm_string path = "data/vehicles/" + call.text(2) + ".xml";
-    return answer_spawned_vehicle(
-        call, place ? call.operators().spawn_vehicle(call.files(), path, *place, mm_file_root::user) : nullptr);
+    return call.created(place ? call.operators().spawn_vehicle(call.files(), path, *place, mm_file_root::user)
+                              : nullptr);
 }
 
 int server_spawn_addon_vehicle(const c_script_call& call)
 {
     const std::optional<mm_mat4d> place = call.placement(1);
-    return answer_spawned_vehicle(
-        call, place ? call.operators().spawn_addon_vehicle(call.files(), call.code(2), call.code(3), *place) : nullptr);
+    return call.created(place ? call.operators().spawn_addon_vehicle(call.files(), call.code(2), call.code(3), *place)
+                              : nullptr);
 }
 
 int server_despawn_vehicle(const c_script_call& call)

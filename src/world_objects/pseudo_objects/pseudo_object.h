@@ -126,10 +126,10 @@ public:
     mm_aabb bounds;                                                 // in local space
     uint32_t time_alive = 0;                                        // ticks
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
-    uint64_t creator_account = 0; // server only: the player who dropped, threw or placed it in this session, or 0
-    mm_string creator_address;    // that player's, as in mm_network_api::get_address
-    bool is_mission = false;      // spawned by the addon location that the next two fields name
-    mm_string parent_mission_path;
+    uint64_t creator_account = 0;  // server only: the player who dropped, threw or placed it in this session, or 0
+    mm_string creator_address;     // that player's, as in mm_network_api::get_address
+    bool is_mission = false;       // spawned by the addon location that the next two fields name
+    mm_string parent_mission_path; // the addon that spawned it, also by its script
     uint32_t parent_mission_component_id = no_id;
     float movable_scale = 1;
     mm_vec3 movable_velocity;

@@ -49,6 +49,7 @@ TEST_F(server_functions, players_and_administration)
            {"", "despawnObject(p.object_id, true), setCharacterTooltip(p.object_id, 'x')", "true false"},
            {"", "notify(1, 'a', 'b')", "error: 1: Wrong number of args"}});
     run("other = spawnCharacter(at(5, 0, 5))");
+    EXPECT_EQ(scene.dynamics->objects.back()->parent_mission_path, "data/missions/test");
     scene.dynamics->objects.back()->char_network_peer_id = 1; // as saved in an earlier session
     addon.take_calls();
     run("command('?a b') killCharacter(p.object_id) killCharacter(other)");

@@ -7,6 +7,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::Pair;
 
 TEST(vehicle_overload, switches_off_the_most_expensive_vehicles_of_the_worst_account)
@@ -58,6 +59,7 @@ protected:
                 if (vehicle_id == each_vehicle || vehicle_id == entry->vehicle_id)
                     entry->vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
             scene.scripts->scripts[0]->tick_time += static_cast<uint64_t>(addon_cost * 1e6);
+            scene.physics->step_time += static_cast<uint64_t>(physics_cost * 1e6);
             scene.overload_guard->update(scene, network, now);
         }
     }
@@ -66,6 +68,7 @@ protected:
 
     uint32_t now = 0;      // milliseconds
     double addon_cost = 0; // of the addon, in milliseconds of CPU time per tick
+    double physics_cost = 0;
 };
 
 TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
@@ -91,7 +94,7 @@ TEST_F(overloaded_session, vehicle_causes_the_work_that_it_shares_with_the_groun
     update_world(2);
     for (int step = 0; step < 60; ++step)
         scene.physics->step(1.0f / 60, 1.0f / 60);
-    const std::map<uint32_t, double> shares = share_physics(*scene.physics);
+    const std::map<uint32_t, double> shares = share_physics(*scene.physics).vehicles;
     ASSERT_EQ(shares.size(), 2u);
     EXPECT_GT(shares.at(1) + shares.at(2), 0.9); // Ada's body causes the rest
 }
@@ -318,4 +321,29 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
                                                         : "No player or addon causes much of it alone.\n"));
     }
     EXPECT_FALSE(is_off(1));
+}
+
+TEST_F(overloaded_session, reports_objects_that_slow_the_server)
+{
+    constexpr auto crate = static_cast<e_dynamic_object_type>(2);
+    scene.scripts->scripts[0]->path = "data/missions/crates";
+    const auto drop = [&](uint32_t count, double x)
+    {
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            c_pseudo_object& object = scene.dynamics->add_object(at(x, 20.0 + 5 * i, 33), crate);
+            object.parent_mission_path = "data/missions/crates";
+            scene.dynamics->make_live(scene, object);
+        }
+    };
+    drop(3, 700);
+    drop(20, 410);
+    scene.physics->apply_commands();
+    physics_cost = 40;
+    const captured_log log;
+    run(15 * 1000 / 66, 0, 1, 66);
+    EXPECT_THAT(log.text(),
+                HasSubstr("most of all 23 objects of the addon \"data/missions/crates\" (mainly near X: 410, "
+                          "Y: 33 on the map): "));
+    EXPECT_THAT(log.text(), Not(HasSubstr("machine")));
 }
