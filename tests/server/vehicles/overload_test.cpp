@@ -2,6 +2,8 @@
 #include "scene/vehicle_overload.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/captured_log.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
