@@ -223,6 +223,20 @@ static std::vector<c_map_covered_vehicle> find_covered_vehicles(const c_scene& s
     return covered;
 }
 
+// Returns a line for each player whose icon the vehicle's covers, as those of its crew do.
+static mm_string name_covered_players(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    constexpr int max_names = 5;
+    mm_string names;
+    int count = 0;
+    for (const auto& object : scene.dynamics->objects)
+        if (is_player_on_map(*object) && object.get() != scene.local_player &&
+            get_pointer_distance_squared(request, object->get_position()) < hover_radius_squared &&
+            ++count <= max_names)
+            names += object->network_name + "\n";
+    return names;
+}
+
 static c_map_hover_data find_top_icon(c_scene& scene, const c_event_game_to_logic_map_hover& request)
 {
     const auto is_hit = [&](const mm_vec3d& position)
@@ -272,6 +286,8 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
     c_map_hover_data found = find_top_icon(scene, request);
     if (request.is_edge_marker || found.kind == map_hover_nothing)
         return found;
+    if (found.kind == map_hover_vehicle && get_difficulty_settings().map_show_players)
+        found.title = name_covered_players(scene, request) + found.title;
     if (get_difficulty_settings().map_show_vehicles)
         found.covered_vehicles = find_covered_vehicles(scene, request, found);
     if (const c_map_hover_data object = find_object_under_pointer(scene, request);

@@ -147,11 +147,17 @@ TEST_F(events, update_the_map)
 
 TEST_F(events, hide_a_player_from_the_map)
 {
-    get_difficulty_settings().map_show_players = true;
+    get_difficulty_settings().map_show_players = get_difficulty_settings().map_show_vehicles = true;
     tell<c_server_to_client_event_respawn_character>(uint16_t(2), mm_vec3d{500, 0, 0});
     c_event_game_to_logic_map_hover pointer;
     pointer.cursor = {500, 0};
-    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_player);
+    const c_map_hover_data player = resolve_map_hover(*client.application.scene, pointer);
+    EXPECT_EQ(player.kind, map_hover_player);
+    c_map_data& map = *client.application.scene->map_data;
+    map.map_vehicles.push_back({.vehicle_id = 3, .map_kind = 1});
+    map.map_vehicles.back().transform.columns[3].xyz = {500, 0, 0};
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).title, player.title + "\nVehicle") << "its crew";
+    map.map_vehicles.clear();
     tell<c_server_to_client_event_set_master_data>(2u, 0u);
     EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_nothing);
 }
