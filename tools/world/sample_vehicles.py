@@ -374,7 +374,7 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates with a magnet. Switch that on above a crate: it holds on to the "
+                    "An electric truck for two, of whom the driver works the crane. It lifts crates with a magnet. Switch that on above a crate: it holds on to the "
                     "ground, too." + ON_LAND + CHARGING + TOWING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
