@@ -332,6 +332,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         report_busy_parts(*this, network);
         for (const c_new_coupling& coupling : std::exchange(local_vehicles->new_couplings, {}))
             log_coupling(*this, network, coupling);
+        for (const c_radio_control& control : std::exchange(local_vehicles->radio_controls, {}))
+            log_radio_control(*this, network, control);
         overload_guard->update(*this, network, get_time_milliseconds());
     }
 }

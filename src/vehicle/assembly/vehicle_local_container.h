@@ -54,6 +54,14 @@ struct c_new_coupling
     bool is_mutual = true; // false for a magnet, which is the first vehicle's
 };
 
+// A vehicle has moved while one of its radios received signals that can steer it.
+struct c_radio_control
+{
+    uint32_t vehicle_id = 0;
+    uint32_t sender_id = 0;      // the transmitting vehicle, or 0
+    uint64_t sender_account = 0; // the player whose remote control or handheld radio transmits, or 0
+};
+
 enum class e_vehicle_entry_state : uint32_t
 {
     unloaded = 0,
@@ -241,8 +249,9 @@ public:
 
     mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
     c_part_event_limit part_events;
-    std::vector<c_new_coupling> new_couplings; // on the server; the scene logs them in each tick
-    uint32_t monitor_quality = 2;              // the graphics setting that monitors are built with
+    std::vector<c_new_coupling> new_couplings;   // on the server; the scene logs them in each tick
+    std::vector<c_radio_control> radio_controls; // the same
+    uint32_t monitor_quality = 2;                // the graphics setting that monitors are built with
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands
 

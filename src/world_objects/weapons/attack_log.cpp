@@ -8,6 +8,9 @@
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/machinery_registry.h"
+#include "vehicle/components/machinery/rx.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
@@ -15,7 +18,7 @@ namespace
 
 bool is_only(const c_attacker& attacker, uint64_t account)
 {
-    return attacker.account == account &&
+    return attacker.account == account && (attacker.remote_pilot == 0 || attacker.remote_pilot == account) &&
            std::ranges::all_of(attacker.crew, [&](uint64_t member) { return member == account; });
 }
 
@@ -44,12 +47,13 @@ void report_coupling(const c_scene& scene, mm_network_api& network, const c_atta
     const c_vehicle_record* const victim = scene.vehicles->find_record(victim_id);
     const uint64_t owner = victim ? victim->spawner_account : 0;
     const auto is_owner = [&](uint64_t account) { return account == owner; };
-    if (owner == 0 || (attacker.account == 0 && std::ranges::all_of(attacker.crew, is_owner)))
+    if (owner == 0 ||
+        (attacker.account == 0 && attacker.remote_pilot == 0 && std::ranges::all_of(attacker.crew, is_owner)))
         return;
     log_attack(scene, network, attacker, owner, "coupled to " + victim->describe_for_log());
 
     // Vehicles without a crew also couple again when they load.
-    const std::string names = attacker.crew.empty() ? "" : name_attackers(network, attacker, owner);
+    const std::string names = attacker.is_manned() ? name_attackers(network, attacker, owner) : "";
     if (names.empty() || std::ranges::any_of(network.joined_peers, is_owner, &mm_network_peer::steam_id))
         return;
     const mm_string vehicle = victim->get_display_name();
@@ -57,6 +61,31 @@ void report_coupling(const c_scene& scene, mm_network_api& network, const c_atta
                                    mm_string(names.c_str()) + " coupled a vehicle to your vehicle" +
                                        (vehicle.empty() ? mm_string() : " \"" + vehicle + "\"") + ".",
                                    victim_id);
+}
+
+uint64_t find_remote_pilot(const c_scene& scene, uint32_t vehicle_id, uint64_t owner)
+{
+    for (const c_radio_relay_entry* const radio : scene.machinery->radios)
+    {
+        const uint64_t account = radio->sender.account;
+        if (radio->owner.vehicle_id == vehicle_id && account != 0 && account != owner &&
+            radio->composite_target->value != c_vehicle_logic_data_composite())
+            return account;
+    }
+    return 0;
+}
+
+bool has_player_at_controls(const mm_network_api& network, uint32_t vehicle_id)
+{
+    return std::ranges::any_of(network.joined_peers,
+                               [&](const mm_network_peer* peer)
+                               {
+                                   const c_scene_object_character* const character =
+                                       peer->character ? peer->character->get_character() : nullptr;
+                                   return character && character->seat &&
+                                          character->seat_link.vehicle_id == vehicle_id &&
+                                          character->seat->has_linked_controls();
+                               });
 }
 
 } // namespace
@@ -72,6 +101,7 @@ c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, ui
         if (character && character->seat && character->seat_link.vehicle_id == vehicle_id)
             attacker.crew.push_back(peer->steam_id);
     }
+    attacker.remote_pilot = find_remote_pilot(scene, vehicle_id, attacker.account);
     return attacker;
 }
 
@@ -89,15 +119,24 @@ std::string describe_attacker(const c_scene& scene, const mm_network_api& networ
         text += " of " + describe_account(network, attacker.account);
     for (const uint64_t& member : attacker.crew)
         text += (&member == &attacker.crew[0] ? ", with " : " and ") + describe_account(network, member);
-    return attacker.crew.empty() ? text : text + " in its seats,";
+    if (!attacker.crew.empty())
+        text += " in its seats,";
+    if (attacker.remote_pilot != 0)
+        text += " steered by the remote control of " + describe_account(network, attacker.remote_pilot) + ",";
+    return text;
 }
 
 std::string name_attackers(const mm_network_api& network, const c_attacker& attacker, uint64_t victim_account)
 {
     if (is_only(attacker, victim_account))
         return "";
+    std::vector<uint64_t> accounts = attacker.crew;
+    if (attacker.remote_pilot != 0)
+        accounts.push_back(attacker.remote_pilot);
+    if (accounts.empty())
+        accounts.push_back(attacker.account);
     std::string names;
-    for (const uint64_t account : attacker.crew.empty() ? std::vector{attacker.account} : attacker.crew)
+    for (const uint64_t account : accounts)
         if (const auto player = network.find_account(account); account != 0 && player && !player->name.empty())
             names += (names.empty() ? "" : " and ") + std::string(player->name.view());
     return names;
@@ -123,9 +162,21 @@ void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_cou
         return;
     const c_attacker first = find_attacker(scene, network, coupling.vehicle_id);
     const c_attacker second = find_attacker(scene, network, coupling.other_id);
-    const bool is_second_active = coupling.is_mutual && !second.crew.empty();
-    if (!first.crew.empty() || !is_second_active)
+    const bool is_second_active = coupling.is_mutual && second.is_manned();
+    if (first.is_manned() || !is_second_active)
         report_coupling(scene, network, first, coupling.other_id);
     if (is_second_active)
         report_coupling(scene, network, second, coupling.vehicle_id);
+}
+
+void log_radio_control(const c_scene& scene, mm_network_api& network, const c_radio_control& control)
+{
+    const c_vehicle_record* const victim = scene.vehicles->find_record(control.vehicle_id);
+    if (!victim || (control.sender_id != 0 && has_player_at_controls(network, control.vehicle_id)))
+        return;
+    const c_attacker attacker = control.sender_id != 0 ? find_attacker(scene, network, control.sender_id)
+                                                       : c_attacker{.account = control.sender_account};
+    if (attacker.account != 0 || attacker.is_manned())
+        log_attack(scene, network, attacker, victim->spawner_account,
+                   "sent radio signals to moving " + victim->describe_for_log());
 }

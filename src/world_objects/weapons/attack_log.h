@@ -1,5 +1,5 @@
-// Logs who harms players and vehicles with weapons, or couples to others' vehicles. Only the server knows the
-// attackers.
+// Logs who harms players and vehicles with weapons, couples to others' vehicles or steers them by radio. Only the
+// server knows the attackers.
 #pragma once
 
 #include <cstdint>
@@ -10,13 +10,17 @@ class c_pseudo_object;
 class c_scene;
 class mm_network_api;
 struct c_new_coupling;
+struct c_radio_control;
 struct c_vehicle_record;
 
 struct c_attacker
 {
+    bool is_manned() const { return !crew.empty() || remote_pilot != 0; }
+
     uint64_t account = 0;       // of the player, or of the vehicle's owner; 0 if there is none
     uint32_t vehicle_id = 0;    // whose weapon or ammunition it is; 0 for what players carry
     std::vector<uint64_t> crew; // the accounts of the players in the vehicle's seats
+    uint64_t remote_pilot = 0;  // the account of another player than the owner whose remote control steers the vehicle
 };
 
 // Returns a vehicle's owner and crew at this moment. The vehicle may be gone when its projectile hits.
@@ -37,3 +41,7 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
 
 // Logs who couples to another player's vehicle, at most once in ten minutes. An absent owner is notified on return.
 void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling);
+
+// Logs whose signals another player's vehicle receives while it moves, at most once in ten minutes. Vehicles with a
+// player at the controls also receive data from others, so for them only remote controls and handheld radios count.
+void log_radio_control(const c_scene& scene, mm_network_api& network, const c_radio_control& control);

@@ -1,5 +1,7 @@
 // Vehicles with joints between them, and with cables of their own, in a server's world that clients join and leave.
+#include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "serialisation/characters/item_definition.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
 #include "support/captured_log.h"
@@ -7,6 +9,7 @@
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/joints/winch.h"
 #include "vehicle/propulsion/propulsion_rig.h"
+#include "world_objects/weapons/attack_log.h"
 
 namespace
 {
@@ -121,6 +124,73 @@ TEST_F(coupled_vehicles_slow, server_names_who_couples_to_another_players_vehicl
             EXPECT_EQ(scene.vehicles->take_owner_notes(absent),
                       std::vector<mm_string>(owner == absent, player.name + " coupled a vehicle to your vehicle."));
         }
+}
+
+TEST_F(coupled_vehicles_slow, server_names_who_moves_another_players_vehicle_by_radio)
+{
+    constexpr mm_vec3i battery = {1, 0, 0}, outputs = {0, 0, 1}, voice = {0, 0, 1}, dial = {0, 0, 3},
+                       speaker = {0, 0, 5};
+    constexpr uint64_t absent = 77;
+    constexpr int32_t slot = 2;
+    const vehicle_design radio = vehicle_design()
+                                     .add("radio_small", {})
+                                     .add("battery_small", battery)
+                                     .link(battery, {}, e_logic_node_type::power);
+    const vehicle_design steered =
+        vehicle_design(radio).add("dial", dial).link(outputs, dial, e_logic_node_type::number);
+    const vehicle_design listening =
+        vehicle_design(radio).add("speaker", speaker).link(voice, speaker, e_logic_node_type::audio);
+    const mm_network_peer& player = get_player();
+    const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    const mm_vec3d place = sea + mm_vec3d{0, 100, 0};
+    const auto count_lines = [&](const vehicle_design& design, uint64_t owner, const std::string& sender)
+    {
+        const captured_log log;
+        const uint32_t id = place_vehicle(placed_at(place), vehicle_design(design).to_xml());
+        scene.vehicles->find_record(id)->spawner_account = owner;
+        wait_for_vehicle(id);
+        run(240); // it falls
+        scene.vehicles->find_record(id)->request_removal();
+        run(30);
+        const std::string text = log.text();
+        const std::string line =
+            sender + " sent radio signals to moving vehicle " + std::to_string(id) + " of account 77.";
+        const size_t first = text.find("sent radio signals");
+        EXPECT_EQ(text.find(line) != std::string::npos, first != std::string::npos) << text;
+        return (first != std::string::npos) + (text.rfind("sent radio signals") != first);
+    };
+    const auto expect_lines = [&](const std::string& sender)
+    {
+        EXPECT_EQ(count_lines(steered, absent, sender), 1) << sender;
+        EXPECT_EQ(count_lines(steered, player.steam_id, sender), 0) << sender;
+        EXPECT_EQ(count_lines(listening, absent, sender), 0) << sender;
+    };
+
+    first = add_vehicle_file(vehicle_design(radio).make_static().to_xml().c_str(), place + mm_vec3d{5, 0, 0});
+    scene.vehicles->find_record(first)->spawner_account = player.steam_id;
+    EXPECT_EQ(count_lines(steered, absent, "nobody"), 0);
+    vehicle_rig::set_input(*find_vehicle(scene, first), {}, true); // transmits
+    expect_lines("Vehicle " + std::to_string(first) + " of " + account);
+    scene.vehicles->find_record(first)->request_removal();
+
+    c_item_data remote = make_full_item(c_item_data::inventory_equipment_remote_control);
+    remote.is_active = true;
+    client->ask<c_client_to_server_request_sync_item_slot>(slot, remote);
+    client->ask<c_client_to_server_request_set_active_inventory_slot>(slot);
+    run(30);
+    expect_lines("The player of " + account);
+
+    // The log also names them for what the vehicle's guns and couplings do.
+    c_character_input& input = client->application.simulation->player_input;
+    input.buttons = uint64_t{1} << character_button_right;
+    input.buttons_changed = true;
+    first = add_vehicle_file(vehicle_design(radio).make_static().to_xml().c_str(), place);
+    for (const uint64_t owner : {absent, player.steam_id})
+    {
+        scene.vehicles->find_record(first)->spawner_account = owner;
+        run(60);
+        EXPECT_EQ(find_attacker(scene, network, first).remote_pilot, owner == absent ? player.steam_id : 0);
+    }
 }
 
 TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with_its_cable)

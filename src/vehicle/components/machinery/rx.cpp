@@ -1,6 +1,9 @@
 #include "vehicle/components/machinery/rx.h"
 
 #include "foundation/math/values.h"
+#include "physics/physics_scene_object.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -19,9 +22,10 @@ static float get_signal_strength(const c_radio_relay_entry& receiver, const c_ra
 }
 
 // A null sender clears the receiver's outputs.
-static void deliver_signals(const c_radio_relay_entry& receiver, const c_radio_relay_entry* sender, float strength)
+static void deliver_signals(c_radio_relay_entry& receiver, const c_radio_relay_entry* sender, float strength)
 {
     const float factor = clamped(2 * strength, 0.0f, 1.0f);
+    receiver.sender = sender ? sender->owner : c_radio_owner();
     const bool is_video = receiver.flags & receiver.flag_video;
     if (is_video)
     {
@@ -52,7 +56,7 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint
     uint32_t tests = 0;
     for (size_t i = 0; i < radios.size() && tests < max_pair_tests; ++i) // the others keep what they received last
     {
-        const c_radio_relay_entry* const receiver = radios[static_cast<uint32_t>((first + i) % radios.size())];
+        c_radio_relay_entry* const receiver = radios[static_cast<uint32_t>((first + i) % radios.size())];
         const c_radio_relay_entry* best = nullptr;
         float best_strength = 0;
         bool is_best_of_kind = false;
@@ -111,12 +115,40 @@ void c_scene_vehicle_component_rx::on_vehicle_released(const c_vehicle_build_ser
     services.machinery.radios.remove_value(&relay_entry);
 }
 
-void c_scene_vehicle_component_rx::update(const c_component_tick&)
+bool c_scene_vehicle_component_rx::receives_control() const
+{
+    const bool has_data = composite_output.value != c_vehicle_logic_data_composite();
+    return std::ranges::any_of(body->vehicle->logic_node_links,
+                               [&](const c_vehicle_logic_node_link& link)
+                               {
+                                   return link.slot_0 && ((has_data && link.slot_0 == &composite_output) ||
+                                                          link.slot_0 == relay_entry.strength_output);
+                               });
+}
+
+void c_scene_vehicle_component_rx::watch_control(const c_component_tick& context)
+{
+    constexpr float report_distance = 10;
+    const c_radio_owner& sender = relay_entry.sender;
+    if (sender.account == 0 && (sender.vehicle_id == 0 || sender.vehicle_id == context.vehicle_id))
+        return;
+    controlled_path += context.body_object.linear_velocity / ticks_per_second;
+    if (vec3_length(controlled_path) < report_distance)
+        return;
+    controlled_path = {};
+    if (receives_control())
+        context.vehicles.radio_controls.push_back({context.vehicle_id, sender.vehicle_id, sender.account});
+}
+
+void c_scene_vehicle_component_rx::update(const c_component_tick& context)
 {
     constexpr float power_draw = 0.00001f;
     const bool has_fixed_mode = relay_entry.flags & (relay_entry.flag_receives | relay_entry.flag_transmits);
+    relay_entry.owner.vehicle_id = context.vehicle_id;
     relay_entry.position = get_world_position();
     relay_entry.channel = truncate_to_u32(read_number(0));
     relay_entry.power = draw_working_power(power_draw);
     relay_entry.transmit_mode = has_fixed_mode ? 2 : read_bool(0);
+    if (g_is_server)
+        watch_control(context);
 }

@@ -3,6 +3,13 @@
 
 #include "vehicle/components/machinery/machinery_component.h"
 
+// Whose radio it is. All zero if there is none, or if an animal or an addon's person holds it.
+struct c_radio_owner
+{
+    uint32_t vehicle_id = 0;
+    uint64_t account = 0; // of the player who holds a handheld radio or remote control
+};
+
 struct c_radio_relay_entry
 {
     static constexpr uint32_t flag_receives = 2, flag_transmits = 4, flag_video = 8, flag_second_mode = 16;
@@ -10,6 +17,8 @@ struct c_radio_relay_entry
     bool is_receiving() const { return flags & flag_receives || transmit_mode == 0; }
     bool is_transmitting() const { return flags & flag_transmits || transmit_mode == 1; }
 
+    c_radio_owner owner;
+    c_radio_owner sender; // whose signals it receives
     mm_vec3d position;
     uint32_t flags = 0;
     uint32_t channel = 0;
@@ -50,4 +59,10 @@ public:
 
 private:
     bool works_without_inputs() const override { return true; }
+    // Returns whether it receives signals that its vehicle could be steered with.
+    bool receives_control() const;
+    // Reports whose signals accompany the vehicle's movement. Waves and moorings move it to and fro.
+    void watch_control(const c_component_tick& context);
+
+    mm_vec3 controlled_path; // m, since the last report
 };
