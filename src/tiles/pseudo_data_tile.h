@@ -49,6 +49,9 @@ public:
 
     struct fuel_station_record
     {
+        // Begins the line of the tooltip that advises players who hold no hose.
+        static constexpr std::string_view advice = "\nConnect a pipe, or ";
+
         mm_vec3d position;
         uint32_t fluid_type = 0;
         bool is_sell = false;      // the players sell here

@@ -173,6 +173,17 @@ void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
+    const std::string_view advice = c_pseudo_data_tile::fuel_station_record::advice;
+    const size_t start = text.view().find(advice);
+    const mm_string place = held.item == c_item_data::inventory_equipment_hose && start != std::string_view::npos
+                                ? describe_place_for_held_line()
+                                : mm_string();
+    if (!place.empty())
+    {
+        const std::string_view rest = text.view().substr(start + advice.size());
+        text = mm_string(text.view().substr(0, start)) + "\n" + place +
+               mm_string(rest.substr(min(rest.find('\n'), rest.size())));
+    }
     if ((!text.empty() && !entry.vehicle->is_switched_off) || !can_be_returned(entry))
         return;
     const auto refuse_vehicle = [&](e_text reason)

@@ -192,7 +192,7 @@ static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record&
 {
     if (station.is_leaking)
         return describe_price(station) + "\n<3>Leaks. Repair it with a welding torch, also along its foot";
-    return describe_price(station) + "\nConnect a pipe, or " +
+    return describe_price(station) + mm_string(station.advice) +
            (station.has_hose ? "the hose that lies nearby" : "a hose from an equipment locker") +
            "\nUphill, add a pump";
 }
