@@ -355,7 +355,7 @@ local function list_companions(mission, asker)
 end
 
 -- Nobody can take from players whom they carry. So that they can't end all rescues by staying at sea, they have to come closer to
--- the yard once somebody else asks for a rescue. Returns their name and the minutes that are left to them, or nil.
+-- the yard once somebody else asks for a rescue. Returns the nearest of them and the minutes that are left to them, or nil.
 local function check_way_home(mission, asker)
     local companions = mission.goal and list_companions(mission, asker) or {}
     if not companions[1] then return nil end
@@ -367,7 +367,7 @@ local function check_way_home(mission, asker)
         server.notify(peer, "Others are waiting", "Bring the survivor " .. GOAL .. ". If you are hardly closer in " ..
             math.ceil(left / 60) .. " min, others can start a new rescue.", 7)
     end)
-    return companions[1].name, math.ceil(seconds / 60)
+    return companions[1], math.ceil(seconds / 60)
 end
 
 local function give_up_mission()
@@ -478,7 +478,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.notify(EVERYONE, "Rescue given up", "The survivor was left far away.", 2)
     elseif minutes == 0 then
         give_up_mission()
-        server.notify(EVERYONE, "Rescue given up", companion .. " didn't bring the survivor home.", 2)
+        server.notify(EVERYONE, "Rescue given up", companion.name .. " didn't bring the survivor home.", 2)
     elseif g_savedata.mission and is_boat_lost(g_savedata.mission) then
         local is_replaced, is_left = replace_boat()
         return server.notify(peer, "Rescue", is_replaced and
@@ -497,8 +497,9 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         end
         local hint = describe_boat(g_savedata.mission) .. offer
         if companion then
-            return server.notify(peer, "Survivor found", companion .. " is with them. If they are hardly closer to the boat yard in " ..
-                minutes .. ' min, type "?rescue" for a new rescue.' .. hint, 0)
+            local distance = companion.distance < 10 and "with" or math.floor(companion.distance) .. " m from"
+            return server.notify(peer, "Survivor found", companion.name .. " is " .. distance ..
+                " the survivor. If the survivor is hardly closer to the boat yard in " .. minutes .. ' min, type "?rescue" for a new rescue.' .. hint, 0)
         end
         if g_savedata.mission.goal then return announce_goal(peer, hint) end
         return server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued." .. hint .. " See your map (M).", 7)

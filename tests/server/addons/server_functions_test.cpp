@@ -867,7 +867,7 @@ TEST_F(server_functions_on_islands_slow, nobody_keeps_others_from_the_rescue_boa
     ask();
     EXPECT_TRUE(has_read("If you are hardly closer in 5 min, others can start a new rescue."));
     EXPECT_THAT(get_answer(),
-                testing::ContainsRegex("is with them. If they are hardly closer to the boat yard in 5 min"));
+                HasSubstr("is with the survivor. If the survivor is hardly closer to the boat yard in 5 min"));
     run("setPlayerPos(1, at(-20, 0, -140)) setObjectPos(survivor, at(-20, 0, -140))");
     session.run(5 * 3600);
     ask();
