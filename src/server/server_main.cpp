@@ -138,18 +138,15 @@ void run(tidewright_server::data& server, uint32_t content_mask)
             std::this_thread::sleep_for(std::chrono::milliseconds(frame_ms - passed));
         mark = passed > max_backlog_ms ? mark + passed - max_backlog_ms : mark + frame_ms;
 
-        pace.count_turn(get_time_milliseconds(), network.bytes_sent, network.bytes_received);
+        if (pace.count_turn(get_time_milliseconds(), network.bytes_sent, network.bytes_received))
+            service.SetGameTags(make_game_tags(content_mask, pace.tick_rate).c_str());
         if (pace.turns % frames_per_autosave == 0)
         {
             save_server_config(network.settings, server.file_system);
             server.application_state->post_game_to_logic_save_scene();
         }
-        if (pace.turns % frames_per_status == 0)
-        {
-            service.SetGameTags(make_game_tags(content_mask, pace.tick_rate).c_str());
-            if (is_output_a_terminal())
-                show_on_terminal(make_status_screen(pace, *server.application_data, *server.application_state->scene));
-        }
+        if (pace.turns % frames_per_status == 0 && is_output_a_terminal())
+            show_on_terminal(make_status_screen(pace, *server.application_data, *server.application_state->scene));
     }
 }
 

@@ -12,19 +12,20 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-void c_server_pace::count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received)
+bool c_server_pace::count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received)
 {
     uptime += now - std::exchange(last_turn, now);
     ++turns;
     ++turns_of_second;
     if (now - last_measured < 1000)
-        return;
+        return false;
     last_measured = now;
     sent_rate = format_transfer_rate(bytes_sent - last_sent);
     received_rate = format_transfer_rate(bytes_received - last_received);
     last_sent = bytes_sent;
     last_received = bytes_received;
     tick_rate = std::exchange(turns_of_second, 0);
+    return true;
 }
 
 mm_string format_uptime(uint64_t milliseconds)

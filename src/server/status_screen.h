@@ -13,7 +13,8 @@ struct c_server_pace
 {
     explicit c_server_pace(uint32_t now) : last_turn(now), last_measured(now) {} // all times are in milliseconds
 
-    void count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received); // the byte counts are totals
+    // Returns whether it has measured new rates, which it does once a second. The byte counts are totals.
+    bool count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received);
 
     uint64_t uptime = 0; // milliseconds; 64 bits because the clock wraps after 49 days
     uint32_t turns = 0;
