@@ -418,7 +418,10 @@ TEST_F(vehicle_panels, parts_are_found_by_words_of_their_descriptions)
                                       {"button_toggle", "light switch"},
                                       {"button_lever", "collective"},
                                       {"seat_helm", "hotkey"},
-                                      {"large_rotor", "blades"}})
+                                      {"large_rotor", "blades"},
+                                      {"propeller", "outboard motor"},
+                                      {"window", "windshield"},
+                                      {"wheel_medium", "parking brake"}})
         EXPECT_NE(rate(part, typed), none) << typed;
 
     click_id(panel_action_toggle_inventory_and_place);

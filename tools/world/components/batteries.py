@@ -20,7 +20,7 @@ def make():
     cell = (0, 0, 0)
     write_definition("battery_small", "Small Battery", describe_charge(BATTERY_KJ["battery_small"]),
                      {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": BATTERY_KG["battery_small"], "value": 50,
-                      "electric_type": 2, "tags": "power",
+                      "electric_type": 2, "tags": "power,accumulator",
                       "electric_charge_capacity": BATTERY_KJ["battery_small"], "mesh_data_name": "meshes/component_battery_small.mesh"},
                      [solid(cell)], closed([cell], shape=INVISIBLE),
                      [node_out(ELECTRIC, "Electric", "Charges and discharges here."),

@@ -111,7 +111,7 @@ def make_block(block_type, name, length_x, length_z):
                        "with water.")
     write_definition(name, title, description,
                      {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": row_flags("xyz"),
-                      "tags": "hull,wall,floor,deck,roof" if block_type == 0 else "slope,ramp" if is_wedge else "slope,corner"},
+                      "tags": "hull,wall,floor,deck,roof,cube" if block_type == 0 else "slope,ramp" if is_wedge else "slope,corner"},
                      voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
 
 

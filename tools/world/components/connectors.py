@@ -48,7 +48,7 @@ def make():
     make_connector("connector_small", "Small Connector", "A ball hitch. A car and its trailer need one each, both with "
                    "electricity and with Magnet on. They couple once they are less than 1 m apart. To uncouple, switch one "
                    "Magnet off. It passes nothing on.", BALL, post,
-                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch,coupling",
+                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow bar,trailer,hitch,coupling",
                    mesh=housing(post).add_cylinder((0, 0.15, 0), 1, 0.03, 0.05, METAL)
                    .add_cylinder((0, 0.19, 0), 1, 0.05, 0.05, METAL))
     make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length. It passes nothing on.",
@@ -58,7 +58,7 @@ def make():
                    [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP,
                    tags="refuel")
     make_connector("connector_electric", "Electric Connector", "Latches onto another one on contact and passes "
-                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge,plug,socket",
+                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge,charger,plug,socket",
                    mesh=block(*post).add_discs([UP], 0.1, DARK))
     make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it. At the rail's "
                    "ends, it lets go.",
@@ -80,10 +80,10 @@ def make():
                    mesh=block(*bar).add_discs([UP], 0.1, DARK))
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
-         tags="railing", watertight=False, rows="z", mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
+         tags="railing,handrail", watertight=False, rows="z", mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
     part("magall", "Magnet", "Holds up to 3 t with its disc: vehicles, crates or the ground.", type=27,
          category=SPECIALIST_EQUIPMENT,
-         mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,
+         mass=5, value=200, tags="crane,lift,grabber", flags=HAS_PHYSICS | CAN_RENAME, cells=post,
          mesh=block(DOWN).add_cylinder(ORIGIN, 1, 0.12, 0.25, (150, 35, 35)).add_discs([UP], 0.1, METAL), meshes=lamp(),
          magnet_offset=FACE,
          nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),

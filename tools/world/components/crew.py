@@ -81,9 +81,9 @@ def make_seats():
          "A seat whose controls drive logic outputs. A plane needs a Sensitivity of 30% at Axis 1 and 2. In the air, its "
          "throttle sets the climb. An AI gunner aims the weapon that has the seat's name.",
          0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
-         tags="chair,cockpit,joystick,driver," + control_names)
+         tags="chair,cockpit,joystick,yoke,pedals,driver," + control_names)
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
-         (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench")
+         (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench,sofa")
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "The controls of a Pilot Seat, worked standing up.", 2, 100, controls, base + column,
@@ -95,7 +95,7 @@ def make_seats():
 
     blanket = mattress().add_box((-0.36, 0.115, -0.4), (0.36, 0.14, 1.1), PAINT_2)
     seat("seat_bed", "Bed", "Time passes faster while all players sleep. To pull it into a house, add a Handle.", 3,
-         100, occupied, bed, blanket, (0, 0.3, 0.1), (0, 0.4, -0.6))
+         100, occupied, bed, blanket, (0, 0.3, 0.1), (0, 0.4, -0.6), tags="bunk")
     seat("seat_medical_bed", "Medical Bed", "Heals whoever lies in it, by 2 % per second.", 3, 300, occupied, bed,
          mattress(), (0, 0.3, 0.1), (0, 0.4, -0.6), seat_health_per_sec=2, tags="hospital,stretcher")
     straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
@@ -113,7 +113,7 @@ def make_ladder():
         mesh.add_box((x - 0.025, -0.125, -0.125), (x + 0.025, 0.09, 0.125), PAINT)
     part("ladder", "Ladder", "Two or more in a line form a ladder, with gaps of up to one block. "
          "Swimmers need one where the side is higher than 0.75 m, and those who follow you need one anywhere.", 19, MECHANICS, 10,
-         cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False, rows="z")
+         cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False, rows="z", tags="stairs,steps")
 
 
 def make_buttons():
@@ -132,7 +132,8 @@ def make_buttons():
 
     state = [node_out(ON_OFF, "State", "On while the button is on.")]
     value = lambda label: node_out(NUMBER, label, "The number that was entered.")
-    button("button_push", "Push Button", "On while it is held.", 1, state, disc(0.07, PAINT_2, 0.1, 0.04))
+    button("button_push", "Push Button", "On while it is held.", 1, state, disc(0.07, PAINT_2, 0.1, 0.04),
+           tags="ignition,start button")
     button("button_toggle", "Toggle Button", "Switches a light, the power of a screen or anything else on or off with each press.", 3, state,
            Mesh().add_box((-0.06, 0.08, -0.06), (0.06, 0.12, 0.06), PAINT_2))
     column = span((0, -1, 0), (0, 1, 0))
@@ -140,7 +141,7 @@ def make_buttons():
            [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top. It stays where it was put.")],
            Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
            Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT),
-           Mesh().add_polygon([(0.04, 0.2, 0.08), (-0.04, 0.2, 0.08), (0, 0.34, 0.08)], ARROW), tags="throttle,pitch,collective")
+           Mesh().add_polygon([(0.04, 0.2, 0.08), (-0.04, 0.2, 0.08), (0, 0.34, 0.08)], ARROW), tags="throttle,accelerator,pitch,collective,slider")
     button("button_rocker", "Rocker Switch", "Each half is on while it is held.", 4,
            [node_out(ON_OFF, "Up", "On while the upper half is held."),
             node_out(ON_OFF, "Down", "On while the lower half is held.")],
@@ -172,9 +173,10 @@ def make_indicators():
               WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)),
               tags="gauge")
     indicator("indicator_lamp", "Indicator Light", f"Lights up while its input is on. {LIGHT_COLOR}", 2, switch, DARK,
-              {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5)
+              {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5,
+              tags="turn signal,tail light,brake light,navigation light")
     indicator("buzzer", "Buzzer", "Sounds while its input is on. You choose the sound, such as a siren.", 3, switch,
-              DARK, {}, tags="siren,alarm,horn")
+              DARK, {}, tags="siren,alarm,horn,foghorn,bell")
     indicator("indicator_warning", "Warning Light", "Lights up red while its input is on.", 10, switch, DARK,
               {"mesh_0": disc(0.09, PAINT, 0.105, 0.03)}, light_range=3)
 
@@ -208,7 +210,7 @@ def make_instrument_panel():
          "composite link. The Additive paint mode sets their colors.", 38, DISPLAYS,
          50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
               node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
-         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch",
+         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch,dashboard",
          meshes={"mesh_editor_only": editor_arrow()})
 
 
@@ -222,7 +224,7 @@ def make_monitors():
               node_in(VIDEO, "Video", "The image to show."),
               node_out(COMPOSITE, "Touch", "On/off 1 is a touch, and numbers 1 and 2 its place from the left and the "
                        "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch."),
-              electric()], cells, flags=CAN_RENAME, tags="screen", monitor_border=0.015, monitor_inset=0.02,
+              electric()], cells, flags=CAN_RENAME, tags="screen,display,tv", monitor_border=0.015, monitor_inset=0.02,
              mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14),
                                               BLACK),
              meshes={"mesh_editor_only": editor_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
@@ -232,11 +234,11 @@ def make_lights():
     switch = [node_in(ON_OFF, "Light Switch", "Switches the light on."), electric()]
     lens = {"mesh_0": disc(0.09, PAINT, 0.1, 0.04)}
     part("light_small", "Small Light", f"Lights its surroundings, up to 8 m away. {LIGHT_COLOR}", 10,
-         SPECIALIST_EQUIPMENT, 20, switch, tags="lamp",
+         SPECIALIST_EQUIPMENT, 20, switch, tags="lamp,bulb,lantern",
          mesh=housing([ORIGIN]), meshes=lens, light_type=0, light_intensity=1, light_range=8, light_position=(0, 1, 0))
     spot = {"light_type": 1, "light_intensity": 4, "light_range": 80, "light_fov": 0.8}
     part("light_spot", "Spotlight", f"Casts a cone of light out of its top, 80 m far. {LIGHT_COLOR}", 10,
-         SPECIALIST_EQUIPMENT, 50, switch, tags="lamp,headlight",
+         SPECIALIST_EQUIPMENT, 50, switch, tags="lamp,headlight,fog light",
          mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.12, 0.03, DARK), meshes=lens, light_position=(0, 1, 0), **spot)
     part("light_search", "Searchlight", f"A spotlight that tilts by up to 45 degrees each way. {LIGHT_COLOR}", 11,
          SPECIALIST_EQUIPMENT, 150,
@@ -256,8 +258,8 @@ def make_equipment():
                                                           "times."), electric()],
          mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.06, 0.05, DARK), flags=CAN_RENAME, camera_fov_min=1.22,
          camera_fov_max=0.1)
-    part("heater", "Heater", "Warms everyone within 10 m.", 39, SPECIALIST_EQUIPMENT, 50,
-         [node_in(ON_OFF, "On", "Switches the heater on."), electric()], mesh=housing([ORIGIN]),
+    part("heater", "Heater", "Warms everyone within 10 m.", 39, SPECIALIST_EQUIPMENT, 50, tags="heating",
+         nodes=[node_in(ON_OFF, "On", "Switches the heater on."), electric()], mesh=housing([ORIGIN]),
          meshes={"mesh_0": Mesh().add_box((-0.09, 0.08, -0.09), (0.09, 0.1, 0.09), PAINT)})
     on_monitor = "To see them on a monitor, copy the script from the Help of a microcontroller's Lua Script."
     part("radar", "Radar", "Finds targets above water, up to 8 km away. It sweeps around, or looks to its front if you "

@@ -36,7 +36,8 @@ def make_door(name, title, description, plane, width, height, price, is_manual=F
     write_definition(
         name, title, description,
         {"category": 2, "type": 51 if is_manual else 13, "flags": HAS_PHYSICS | CAN_RENAME,
-         "mass": len(ring), "value": price, "door_upper_limit": width,
+         "mass": len(ring), "value": price, "tags": "sliding door" if name == "door" else "trapdoor",
+         "door_upper_limit": width,
          "door_side_dist": width - 1, "door_up_dist": height - 1,
          "mesh_data_name": f"meshes/component_{name}_frame.mesh", "mesh_0_name": f"meshes/component_{name}_leaf.mesh"},
         [solid(cell) for cell in ring], closed(ring, shape=INVISIBLE),
@@ -101,7 +102,8 @@ def make_custom_door():
 
     motor = 0x100
     part("multibody_door_hinge_a", "Door Hinge", "A powered hinge between a frame and its panel, or for a ramp. Its "
-         "gray half turns.", type=7, category=MECHANICS, mass=3, value=60, flags=PRIMARY | CAN_RENAME | motor,
+         "gray half turns.", type=7, category=MECHANICS, mass=3, value=60,
+         tags="ramp,garage door", flags=PRIMARY | CAN_RENAME | motor,
          cells=span((0, 1, -1), (0, 1, 1)),
          nodes=[node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way."),
                 node_out(NUMBER, "Rotation", "In turns."), electric()],
@@ -127,5 +129,5 @@ def make():
                   node_out(type, f"Received {label}", "Comes from the partner.")]
     make_hinged_door("door_dock_small", "Docking Door", "Docks to another one and joins the spaces behind them. Its light "
                      "must be outside, since the leaf opens away from it. People only fit through if it lies flat.", 29,
-                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10, tags="airlock")
+                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10, tags="airlock,docking port")
     make_custom_door()

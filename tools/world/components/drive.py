@@ -23,7 +23,7 @@ def make_engine(name, title, mass, value, least_length, least_width, advice=""):
          "Ports for air and exhaust, unless the world's settings make charge and fuel infinite. If heat does damage "
          f"there, it also needs a radiator. To go backward, add a Gearbox. It flips boats shorter than {least_length} "
          f"blocks or narrower than {least_width} unless you lower its Max Power.{advice}", type=5, category=PROPULSION,
-         tags="motor,diesel", mass=mass, value=value,
+         tags="motor,diesel,inboard,outboard", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
@@ -112,7 +112,7 @@ def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), ou
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
     audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound
     part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),
-         cells=cells, jet_engine_component_type=kind, engine_max_force=500, nodes=[*nodes, *outputs],
+         cells=cells, tags="jet engine", jet_engine_component_type=kind, engine_max_force=500, nodes=[*nodes, *outputs],
          mesh=mesh or disc(),
          extra=[jet_connections("prev", inlets), jet_connections("next", outlets)] +
                ([sounds(jet_engine=audible_ranges[kind])] if kind in audible_ranges else []), **arguments)
@@ -182,7 +182,7 @@ def make():
     make_engine("engine_diesel", "Large Engine", 80, 900, 60, 15)
     make_jet_engine()
 
-    spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship"}
+    spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship,screw,bow thruster,outboard motor"}
     make_screw("propeller", "Propeller", "Pushes a boat while it is under water. Place it in the middle of the stern, below the water line: a single one off "
                "the middle turns the boat. It reverses with its shaft. "
                "A strong motor flips a short or narrow boat over. The sizes that motors and engines name are for hulls "
@@ -218,7 +218,7 @@ def make():
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
                  "one on the right side down. So two ailerons share a signal, but one of two elevators needs a Numerical Inverter. "
                  "With mirror images of each other, it is the other way around.", 4, 1, AIR_LIFT, 4, 60,
-                 tags="wings,ailerons,elevators,flaps,airplane,aircraft")
+                 tags="wings,ailerons,elevators,flaps,tailplane,spoiler,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane. With Auto Hover on, a plane levels its wings by itself. A "

@@ -94,7 +94,7 @@ def make():
     for height in (0.15, 0.21, 0.27, 0.33, 0.39, 0.45):
         spring.add_cylinder((0, height, 0), 1, 0.1, 0.025, DARK)
     make_joint("multibody_suspension", "Suspension", "A spring that pushes its two halves apart. A load of 1 t presses "
-               "it in by 10 cm.", SPRING, [], tags="spring,shock absorber", **stroke | {"mesh": spring})
+               "it in by 10 cm.", SPRING, [], tags="spring,shock absorber,strut", **stroke | {"mesh": spring})
     make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps crude oil from the Well Head below it while something moves "
                "its head up and down. For example, put a Piston's head against it, and join the two heads with the Merge "
                "tool. The refinery on the map buys the oil.",
@@ -103,10 +103,10 @@ def make():
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
-               mesh=block(*BASE).add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL), extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
+               mesh=block(*BASE).add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL), extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift,forklift")
     part("float_block", "Float", "A light block of sealed foam for rafts, fenders and wings. In water, it carries a mass "
          "of 1. A raft also needs a Ladder for swimmers.", type=3, category=MECHANICS,
-         tags="buoyancy", mass=0.5, value=6, rows="xyz", mesh=False)
+         tags="buoyancy,pontoon,life raft", mass=0.5, value=6, rows="xyz", mesh=False)
     part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
          value=10, rows="z", mesh=block().add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL))
 

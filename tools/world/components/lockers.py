@@ -111,7 +111,13 @@ DETAILS = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m"
            "inventory_equipment_welding_torch": ", to repair torn hulls and damaged parts",
            "inventory_equipment_underwater_welding_torch": ", to repair torn hulls and damaged parts, also under water"}
 
-TAGS = {"inventory_equipment_c4": "bomb,explosive,mine,torpedo,warhead"}
+TAGS = {"inventory_equipment_c4": "bomb,explosive,mine,torpedo,warhead",
+        "inventory_equipment_first_aid": "medkit",
+        "inventory_equipment_radio": "walkie talkie",
+        "inventory_equipment_speargun": "harpoon",
+        "inventory_equipment_underwater_welding_torch": "welder,toolbox,wrench",
+        "inventory_equipment_welding_torch": "welder,toolbox,wrench"}
+STORAGE = "storage,cupboard,shelf,container"
 
 # By caliber: the price of a Kinetic round, and the rounds in a locker. Other rounds cost twice as much.
 SHELLS = {"xs": (1, 50), "s": (1, 50), "v": (2, 50), "m": (5, 50), "l": (50, 1), "xl": (100, 1)}
@@ -130,9 +136,9 @@ def locker(name, title, description, item_class, item, value, **rest):
 
 
 def make():
-    locker("inventory_small", "Small Equipment Locker", "Holds one small item. It is empty at first.", SMALL, 0, 10)
-    locker("inventory_large", "Large Equipment Locker", "Holds one large item. It is empty at first.", LARGE, 0, 20)
-    locker("inventory_outfit", "Outfit Locker", "Holds one outfit. It is empty at first.", OUTFIT, 0, 30)
+    locker("inventory_small", "Small Equipment Locker", "Holds one small item. It is empty at first.", SMALL, 0, 10, tags=STORAGE)
+    locker("inventory_large", "Large Equipment Locker", "Holds one large item. It is empty at first.", LARGE, 0, 20, tags=STORAGE)
+    locker("inventory_outfit", "Outfit Locker", "Holds one outfit. It is empty at first.", OUTFIT, 0, 30, tags="wardrobe")
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name

@@ -112,7 +112,7 @@ def make_gates():
     block(29, "gate_pid", "PID Controller", "Computes the correction that brings a measured value to its target. You "
           "set its gains.", "n Control: The correction. Above 0, the measured value has to rise.",
           "b Active: Runs the controller. While off, it outputs 0.|n Process Variable: The measured value.|n Setpoint: "
-          "The target value.", value=50, tags="autopilot")
+          "The target value.", value=50, tags="autopilot,cruise control")
     block(32, "gate_memory", "Memory Register", "Stores a number.", "n Stored: The stored number.",
           "b Set: Stores the input while on.|b Reset: Stores the reset value, which you set. It has priority.|" +
           one_number)
@@ -145,11 +145,11 @@ def make_sensors():
     physics = ("c Data: Numbers 1 to 3: place east, up and north; 4 to 6: rotation; 7 to 9: speed to the right, up and "
                "ahead; 10 to 12: spin; 13, 14: total speed and spin; 15 to 17: pitch, roll and heading.")
     sensor(18, "sensor_altimeter", "Altimeter", "Measures the height above sea level.",
-           "n Altitude: In meters, below 0 under it.", tags="height,altitude,depth")
+           "n Altitude: In meters, below 0 under it.", tags="height,altitude,depth gauge")
     sensor(19, "sensor_speed", "Linear Speed Sensor", "Measures its whole, horizontal or vertical speed, or that "
            "toward its top.", "n Speed: In meters per second.", tags="speedometer")
     sensor(20, "sensor_tilt", "Tilt Sensor", "Measures how far its top points above the horizon.",
-           "n Tilt: In turns: 0.25 is straight up, 0 level, -0.25 straight down.", tags="level,angle")
+           "n Tilt: In turns: 0.25 is straight up, 0 level, -0.25 straight down.", tags="level,angle,artificial horizon,attitude")
     sensor(30, "sensor_gps", "GPS Sensor", "Measures the position on the map.",
            "n X: Meters east.|n Y: Meters north.", powered=True, tags="position,coordinates")
     sensor(31, "sensor_compass", "Compass Sensor", "Measures where its right side points. Turn that, which an arrow "
@@ -166,7 +166,8 @@ def make_sensors():
     sensor(41, "sensor_wind", "Wind Sensor", "Measures the wind as it is felt aboard.",
            "n Wind Speed: In meters per second.|n Wind Direction: Where the air moves, in turns: 0 is to the sensor's "
            "front, 0.25 to its right, -0.25 to its left.",
-           meshes={"mesh_0": vane, "mesh_1": cups, "mesh_editor_only": editor_arrow()})
+           meshes={"mesh_0": vane, "mesh_1": cups, "mesh_editor_only": editor_arrow()},
+           tags="anemometer,wind vane,airspeed")
     sensor(42, "sensor_clock", "Clock", "Shows the time of day.", "n Time: From 0 at midnight over 0.5 at noon to 1.",
            backlight,
            powered=True, meshes={"mesh_0": needle(0.045, 0.006, 0.116, METAL), "mesh_1": needle(0.075, 0.004, 0.12, METAL)})
@@ -195,7 +196,7 @@ def make_remote_sensors():
     lens = {"constraint_pos_parent": (0, 0.13, 0), "powered": True}
     laser_inputs = "b Active: Switches the laser on.|n Channel: The channel of the laser point."
     sensor(23, "sensor_distance", "Distance Sensor", "Measures the distance to what its top faces, up to 500 m.",
-           distance, tags="rangefinder,depth", **lens)
+           distance, tags="rangefinder,depth sounder", **lens)
     sensor(23, "sensor_laser", "Laser Distance Sensor", "Measures up to 4 km out of its top, and marks the spot that "
            "it hits.", distance, laser_inputs, flags=EMITTING_LASER, value=300, tags="rangefinder", **lens)
     sensor(23, "sensor_laser_aimed", "Aimed Laser", "A Laser Distance Sensor whose beam pivots by up to 45 degrees.",
@@ -232,9 +233,9 @@ def make_remote_sensors():
            powered=True, tags="intercom,voice")
     sensor(52, "speaker", "Speaker", "Plays the voices on an audio link for those within 20 m.",
            "b Playing: On while it carries a voice.",
-           "a Audio: The voices to play.", powered=True, radar_range=20, tags="intercom,voice")
+           "a Audio: The voices to play.", powered=True, radar_range=20, tags="intercom,voice,loudspeaker")
     sensor(54, "transponder", "Transponder", "A beacon that transponder locators receive.", "",
-           "b Active: Switches the beacon on.", powered=True, flags=CAN_RENAME, tags="beacon")
+           "b Active: Switches the beacon on.", powered=True, flags=CAN_RENAME, tags="beacon,tracker")
     sensor(55, "transponder_locator", "Transponder Locator", "Pulses faster the nearer a transponder is.",
            "b Pulse: On for one tick per pulse.", "b Active: Switches it on.", powered=True, value=300, tags="beacon")
 

@@ -67,13 +67,13 @@ def make_fluid_parts():
         water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of fresh water, or of another fluid that you choose "
               "in its properties. Diesel and jet fuel that mix turn into crude oil. If fuel is missing in a new vehicle, return "
               "it to its workbench for more.",
-              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water,gas tank", mesh=mesh)
+              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,petrol,gasoline,water,gas tank", mesh=mesh)
     radiator = span(ORIGIN, (0, 2, 1))
     grille = block(*radiator)
     for cell in radiator:
         grille.add_discs([LEFT, RIGHT], 0.1, DARK, cell)
     water("radiator", "Radiator", "Cools the fluid that flows through it, such as an engine's coolant, to the "
-          "temperature around it.", 9, 6, 60, cells=radiator, mesh=grille, tags="coolant,cooling",
+          "temperature around it.", 9, 6, 60, cells=radiator, mesh=grille, tags="coolant,cooling,cooler",
           nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)
     def inline(color, radius):
         """Returns a pipe's thick piece with a knob on top."""
@@ -88,11 +88,11 @@ def make_fluid_parts():
           "and jet fuel, which have to be filtered apart before they cool.", 2, 1, 30, nodes=[*inline_fluid(), flow],
           tags="refinery", mesh=housing([ORIGIN]).add_cylinder(ORIGIN, 2, 0.12, 0.1, DARK))
     water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand." + between_tanks, 21, 1, 10,
-          nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, mesh=housing([ORIGIN]))
+          nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, mesh=housing([ORIGIN]), tags="tap,faucet")
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
           meshes={"mesh_0": hand_wheel()}, mesh=block())
     water("water_cannon", "Water Cannon", "Throws the water that a pump presses into its inlet out of the other end, "
-          "and puts out fires.", 3, 8, 150, tags="fire hose", cells=[ORIGIN, AHEAD],
+          "and puts out fires.", 3, 8, 150, tags="fire hose,sprinkler", cells=[ORIGIN, AHEAD],
           mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
           nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
     # The pressure is in meters of water. Hoses need it to reach a fire 10 m away.
@@ -145,7 +145,7 @@ def make_electric_parts():
     terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
                  node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
     part("circuit_breaker", "Circuit Breaker", "Connects two circuits; switched by hand.", 3, 2, 20, cells=cells,
-         tags="switch", nodes=terminals, meshes={"mesh_0": hand_wheel()})
+         tags="switch,fuse", nodes=terminals, meshes={"mesh_0": hand_wheel()})
     part("electric_relay", "Relay", "Connects two circuits while its input is on.", 4, 2, 30, cells=cells,
          tags="switch", mesh=block(*cells).add_discs([UP], 0.06, METAL).add_discs([UP], 0.06, METAL, AHEAD),
          nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
@@ -209,7 +209,7 @@ def make():
     face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT).glow()
     component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels. They also glow in the colors that you "
               "paint in the Additive mode.", type=28,
-              tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, rows="xyz", mesh=False,
+              tags="letter,text,decal,sticker,flag,number plate,license plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, rows="xyz", mesh=False,
               meshes={"mesh_0": face})
     uses = ["Repairs a little each time that it turns on or off.", "Presses while on."]
     for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part that its top faces, up to "
@@ -219,7 +219,7 @@ def make():
         component(name, title, description, type=58, category=SPECIALIST_EQUIPMENT, mass=3, value=200, tool_type=kind,
                   mesh=housing([ORIGIN], 1, 0.09).add_discs([UP], 0.08, (EMBER, METAL)[kind]),
                   nodes=[node_in(ON_OFF, "On", uses[kind]), electric()])
-    component("ski", "Ski", "Slides over ground without friction.", type=40, tags="sled", category=PROPULSION, mass=4,
+    component("ski", "Ski", "Slides over ground without friction.", type=40, tags="sled,skid,snowmobile", category=PROPULSION, mass=4,
               value=30, flags=OWN_PHYSICS, wheel_radius=0.2, dynamic_body_position=UP, passable_cells=[UP],
               meshes={"mesh_0": Mesh().add_box((-0.1, 0.15, -0.7), (0.1, 0.2, 0.7), PAINT)
                       .add_box((-0.03, -0.15, -0.03), (0.03, 0.15, 0.03), METAL)})

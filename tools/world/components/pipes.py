@@ -5,7 +5,7 @@ from world.lib.mesh import PAINT, Mesh
 
 # With the labels of the ports that pipes join, which players search for.
 PIPE_CONTENTS = "Carries any fluid, such as water, steam, fuel, oil, air, coolant or exhaust, or the turning of a shaft,"
-PIPE_TAGS = "drive shaft,axle,tube,power"
+PIPE_TAGS = "drive shaft,driveshaft,axle,tube,power"
 
 
 def make():

@@ -81,7 +81,7 @@ def make_steam_plant():
             ("furnace", "Furnace", "Smelts ore from the store that it touches into the ingots that you choose, one in "
              "10 seconds.", 8, oven, 600, [on, electric()],
              block(*oven).add_box((0, -0.02, 0.36), (0.25, 0.17, 0.374), EMBER))):
-        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, mesh=mesh, tags="coal,ore",
+        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, mesh=mesh, tags="coal,ore,smelter" if name == "furnace" else "coal,ore",
              rows="xyz" if name == "coal_duct" else "",
              extra=couplings(*all_around("coal", cells)))
     part("mineral_drill", "Mineral Drill", "Mines a deposit with its bit, which is 1 m long, into the hopper that it "
@@ -149,7 +149,7 @@ def make_modular_engine():
          [node_in(FLUID, "Air", "From a Fluid Port in the open air.", side=UP), throttle],
          mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.08, METAL))
     part("exhaust", "Exhaust Outlet", "Lets the exhaust of up to four cylinders out.", 10, 10, any_side,
-         mesh=housing([ORIGIN], 1, 0.08))
+         mesh=housing([ORIGIN], 1, 0.08), tags="muffler,chimney")
     part("fuel_intake", "Fuel Intake", "Feeds diesel to the cylinders that it is joined to.", 28, 20, any_side,
          [node_in(FLUID, "Fuel", "Diesel, from a tank.", side=UP), throttle],
          mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.05, EMBER))

@@ -43,7 +43,7 @@ def make():
     snap = sounds(snap=60)
     component("rope_hook", "Rope Anchor", "A fastening point for ropes." + take_from_locker("Rope"), type=ROPE_HOOK,
               category=MECHANICS, mass=1,
-              value=10, tags="tow,mooring,cleat,bollard", mesh=cleat(), nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
+              value=10, tags="tow hook,mooring,cleat,bollard", mesh=cleat(), nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
               "Passes fluid through a hose to another anchor, and uphill only with a pump." + take_from_locker("Hose"), type=ROPE_HOOK,
               category=FLUIDS, mass=1, value=20, mesh=cleat(), tags="refuel,pipe", logic_gate_subtype=HOSE_KIND, cable_length=0,

@@ -13,7 +13,7 @@ def tire(radius, sides=16):
     return Mesh().add_cylinder(ORIGIN, 1, radius, 0.3, DARK, sides).add_cylinder(ORIGIN, 1, radius / 2, 0.32, METAL, 6)
 
 
-def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,car,landing gear", **arguments):
+def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,car,truck,landing gear,undercarriage,handbrake,parking brake", **arguments):
     mount = block(ORIGIN, FRONT)
     if not name.endswith("_sus"): # Those with suspension show their wishbones instead.
         mount.add_cylinder((0, 0.25, 0), 1, 0.05, 0.25, METAL)
@@ -61,7 +61,7 @@ def make():
     link.write("meshes/component_tank_track.mesh")
     make_wheel("wheel_tank_drive_1", "Track Wheel",
                "A track wraps around all track wheels in one plane. It grips well, but takes much power.", 41, 0.375, RIGID_MOUNT,
-               meshes={"mesh_0": tire(0.33)}, tags="tank track,caterpillar", wheel_type=1, revision=1,
+               meshes={"mesh_0": tire(0.33)}, tags="tank track,tread,caterpillar", wheel_type=1, revision=1,
                wheel_wishbone_length=TRACK_LINK)
     part("friction_block", "Friction Pad", "Grips whatever its top face touches, such as the ground.", type=55,
          category=MECHANICS, mass=1, value=10, tags="brake", flags=CAN_RENAME, rows="xz",

@@ -17,5 +17,5 @@ def make_pane():
 
 def make():
     component("window", "Window", "A pane to look through, which keeps water out. Panes next to each other join without "
-              "a seam: drag to place a whole row.", type=9, category=WINDOWS, mass=1, value=4, rows="xy", tags="glass",
+              "a seam: drag to place a whole row.", type=9, category=WINDOWS, mass=1, value=4, rows="xy", tags="glass,windshield,windscreen,porthole,canopy",
               mesh=make_pane())
