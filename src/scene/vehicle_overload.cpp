@@ -421,6 +421,17 @@ void c_vehicle_overload_guard::measure_tick(const c_scene& scene, uint32_t durat
             sum.addons[get_full_addon_path(script->store, script->path).c_str()] += take(script->tick_time);
 }
 
+void c_vehicle_overload_guard::take_object_times(const c_scene& scene, c_load_sum& all, c_load_sum& long_ones)
+{
+    const double long_share = long_ones.duration / std::max(all.duration, 1.0);
+    for (c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        const double time = double(std::exchange(object->tick_time, 0)) / nanoseconds_per_millisecond;
+        all.objects[object->id] += time;
+        long_ones.objects[object->id] += time * long_share;
+    }
+}
+
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
     constexpr uint32_t period = 1000;                                         // milliseconds
@@ -439,6 +450,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     measurement_start = now;
     c_load_sum measured = std::exchange(normal_ticks, {}), measured_long = std::exchange(long_ticks, {});
     measured.add(measured_long);
+    take_object_times(scene, measured, measured_long);
     const double time = measured.get_vehicle_time();
     const bool is_expensive = time / measured.ticks > c_vehicle_cost_limits{}.total;
     const bool is_slow = measured.ticks * 1000 < double(min_normal_rate) * passed;

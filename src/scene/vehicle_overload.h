@@ -63,7 +63,7 @@ struct c_load_sum
     double duration = 0;                  // milliseconds
     double physics_time = 0;              // milliseconds of CPU time that isn't assigned yet
     std::map<uint32_t, double> vehicles;  // milliseconds of CPU time, by vehicle id
-    std::map<uint32_t, double> objects;   // the same for the physics of pseudo objects, by object id
+    std::map<uint32_t, double> objects;   // the same for pseudo objects, by object id
     std::map<std::string, double> addons; // the same, by path
 };
 
@@ -75,6 +75,8 @@ public:
 
 private:
     void measure_tick(const c_scene& scene, uint32_t duration);
+    // Adds the time of the objects' own updates, which are too many to be summed in each tick.
+    static void take_object_times(const c_scene& scene, c_load_sum& all, c_load_sum& long_ones);
 
     uint32_t measurement_start = 0, last_tick = 0; // milliseconds
     c_load_sum normal_ticks, long_ticks;           // of the current measurement

@@ -126,6 +126,7 @@ public:
     mm_aabb bounds;                                                 // in local space
     uint32_t time_alive = 0;                                        // ticks
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
+    uint64_t tick_time = 0;        // nanoseconds of CPU time, since the overload guard cleared it
     uint64_t creator_account = 0;  // server only: the player who dropped, threw or placed it in this session, or 0
     mm_string creator_address;     // that player's, as in mm_network_api::get_address
     bool is_mission = false;       // spawned by the addon location that the next two fields name

@@ -3,6 +3,7 @@
 #include <cfloat>
 
 #include "characters/character.h"
+#include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/log.h"
@@ -223,8 +224,14 @@ void c_pseudo_object_table::remove_object(c_scene& scene, uint32_t id)
 void c_pseudo_object_table::update_live_objects(c_scene& scene, mm_network_api& network)
 {
     scene.local_vehicles->collect_burning_bodies(); // once for all characters
+    uint64_t mark = get_rough_thread_time_nanoseconds();
     for (uint32_t i = 0; i < live_objects.size(); ++i)
-        live_objects[i]->tick(scene, network);
+    {
+        c_pseudo_object& object = *live_objects[i];
+        object.tick(scene, network);
+        const uint64_t now = get_rough_thread_time_nanoseconds();
+        object.tick_time += now - std::exchange(mark, now);
+    }
     attach_pending_bombs(scene);
 }
 

@@ -62,6 +62,8 @@ protected:
                     entry->vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
             scene.scripts->scripts[0]->tick_time += static_cast<uint64_t>(addon_cost * 1e6);
             scene.physics->step_time += static_cast<uint64_t>(physics_cost * 1e6);
+            for (c_pseudo_object* const object : scene.dynamics->live_objects)
+                object->tick_time += static_cast<uint64_t>(object_cost * 1e6);
             scene.overload_guard->update(scene, network, now);
         }
     }
@@ -71,6 +73,7 @@ protected:
     uint32_t now = 0;      // milliseconds
     double addon_cost = 0; // of the addon, in milliseconds of CPU time per tick
     double physics_cost = 0;
+    double object_cost = 0; // of each object, without its physics
 };
 
 TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
@@ -341,11 +344,15 @@ TEST_F(overloaded_session, reports_objects_that_slow_the_server)
     drop(3, 700);
     drop(20, 410);
     scene.physics->apply_commands();
-    physics_cost = 40;
-    const captured_log log;
-    run(15 * 1000 / 66, 0, 1, 66);
-    EXPECT_THAT(log.text(),
-                HasSubstr("most of all 23 objects of the addon \"data/missions/crates\" (mainly near X: 410, "
-                          "Y: 33 on the map): "));
-    EXPECT_THAT(log.text(), Not(HasSubstr("machine")));
+    for (double* const cost : {&physics_cost, &object_cost})
+    {
+        physics_cost = object_cost = 0;
+        *cost = cost == &object_cost ? 2 : 40;
+        const captured_log log;
+        run(320 * 1000 / 66, 0, 1, 66); // the guard reports every five minutes
+        EXPECT_THAT(log.text(),
+                    HasSubstr("most of all 23 objects of the addon \"data/missions/crates\" (mainly near X: 410, "
+                              "Y: 33 on the map): 4"));
+        EXPECT_THAT(log.text(), Not(HasSubstr("machine")));
+    }
 }
