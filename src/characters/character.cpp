@@ -1,6 +1,7 @@
 // A character's bodies, frames and appearance. Its tick is in character_movement.cpp.
 #include "characters/character.h"
 
+#include <algorithm>
 #include <cfloat>
 
 #include "characters/character_draw_state.h"
@@ -79,7 +80,7 @@ void c_scene_object_character::create_physics_body(mm_physics_scene& physics, bo
     is_driven = driven;
     is_crouching = can_tilt = has_friction = false;
     velocity = previous_velocity = body_velocity = {};
-    ground_ray = {}; // the physics world may be another one
+    ground_ray = ceiling_ray = {}; // the physics world may be another one
     clear_damage_inputs();
     mat4d_set_rotation(transform, {});
 
@@ -188,6 +189,45 @@ void c_scene_object_character::set_crouching(mm_physics_scene& physics, bool cro
     update_collision_flags(physics);
 }
 
+bool c_scene_object_character::has_headroom(mm_physics_scene& physics) const
+{
+    constexpr double aside = 0.15;          // a wall may touch the full radius
+    constexpr double shoulder_height = 0.7; // of the capsule's round top there, above the position
+    constexpr struct
+    {
+        mm_vec3d offset;
+        double height;
+    } columns[] = {{{}, half_height},
+                   {{aside, 0, 0}, shoulder_height},
+                   {{-aside, 0, 0}, shoulder_height},
+                   {{0, 0, aside}, shoulder_height},
+                   {{0, 0, -aside}, shoulder_height}};
+
+    const mm_vec3d back = get_position() - mm_vec3d{0, crouch_depth, 0};
+    const auto is_obstacle = [&](const mm_raycast_hit& hit)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        if (!owner || owner->kind != e_physics_user::character)
+            return !owner || !carried_object || owner->object_id != record->attach_state.carrying_object.scene_object_id;
+        // People beside the character give way, but not those who stand on its back.
+        return owner != &user_record && hit.object->transform.columns[3].xyz.y > get_position().y + crouch_depth;
+    };
+    mm_ring_queue<mm_raycast_hit> hits;
+    for (const auto& [offset, height] : columns)
+    {
+        hits.clear();
+        physics.raycast_all_solid({back + offset, back + offset + mm_vec3d{0, crouch_depth + height, 0}}, hits);
+        if (std::ranges::any_of(hits, is_obstacle))
+            return false;
+    }
+    return true;
+}
+
+void c_scene_object_character::stand_or_crouch(mm_physics_scene& physics)
+{
+    set_crouching(physics, can_crouch() && !has_headroom(physics));
+}
+
 void c_scene_object_character::start_ragdoll(mm_physics_scene& physics)
 {
     if (is_ragdoll)
@@ -212,6 +252,7 @@ void c_scene_object_character::end_ragdoll(mm_physics_scene& physics)
     update_collision_flags(physics);
     if (!is_driven) // otherwise its own process reports when it stands
         set_position(physics, get_position() + mm_vec3d{0, half_height, 0});
+    stand_or_crouch(physics);
 }
 
 void c_scene_object_character::compute_pose(c_bone_matrices& model) const

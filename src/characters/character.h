@@ -138,6 +138,10 @@ public:
     // Sets up the bodies for the present state. Call it after changing the action state, the ladder or the ragdoll.
     void update_collision_flags(mm_physics_scene& physics);
     void set_crouching(mm_physics_scene& physics, bool crouching);
+    // Returns whether nothing is in the way of a standing character's upper half.
+    bool has_headroom(mm_physics_scene& physics) const;
+    // Stands up, or crouches where there is no room for that. Call it once the character is free and in its place.
+    void stand_or_crouch(mm_physics_scene& physics);
     void start_ragdoll(mm_physics_scene& physics);
     void end_ragdoll(mm_physics_scene& physics); // stands up where it lies
 
@@ -197,6 +201,7 @@ public:
         return action_state == e_character_action::carried || action_state == e_character_action::seized;
     }
     bool is_on_ladder() const { return ladder_constraint != nullptr; }
+    bool can_crouch() const { return !is_seated() && !is_held() && !is_on_ladder() && !is_ragdoll; }
     bool is_swimming() const { return submersion > 0.5f && !is_grounded; }
     // Returns whether this process computes the character's health, parachute and ladder exits.
     bool is_simulated_here() const;
@@ -264,7 +269,8 @@ public:
     bool is_on_somebody = false; // stands on another character
     c_body_link ground;
     mm_vec3 ground_velocity;  // kept while in the air
-    mm_ray_memory ground_ray; // cast in each tick
+    mm_ray_memory ground_ray; // cast in each tick, like the next one
+    mm_ray_memory ceiling_ray;
 
     // The vehicle compartment that it is in; the vehicle id is 0 outside.
     struct

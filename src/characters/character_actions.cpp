@@ -299,7 +299,7 @@ static void grab_handle(mm_physics_scene& physics, c_scene_object_character& cha
                         c_scene_vehicle_component_handle& handle, c_scene_vehicle_component_handle*& hand,
                         c_attachment_vehicle& link)
 {
-    character.set_crouching(physics, false);
+    character.stand_or_crouch(physics);
     hand = &handle;
     link = make_vehicle_link(handle);
     handle.attached_characters.push_back(&character);
@@ -371,7 +371,7 @@ bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carri
     if (!carried.is_player())
         carried.set_look({});
 
-    carrier.set_crouching(physics, false);
+    carrier.stand_or_crouch(physics);
     if (!carrier.is_seated())
         carrier.action_state = e_character_action::carrying_character;
     carrier.carried_object = &carried;
@@ -394,10 +394,10 @@ bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& charact
     if (character.action_state != e_character_action::free || character.is_ragdoll || movable.carrier ||
         movable.is_attached())
         return false;
-    character.set_crouching(physics, false);
     character.action_state = e_character_action::carrying_object;
     character.carried_object = &movable;
     character.record->attach_state.carrying_object = {movable.body->owner->object_id, true};
+    character.stand_or_crouch(physics);
     set_carry_axes(character, movable.transform);
     movable.carrier = &character;
     movable.grab_offset = drill_rod_grab_offset(movable, grab_point.z);
@@ -414,7 +414,10 @@ static mm_vec3d find_release_position(mm_physics_scene& physics, const c_scene_o
     // Queries see the world after a step in flight, while the characters' positions are from before it.
     const mm_vec3d from = carrier.get_position() + get_pending_way(physics, carrier.get_carrying_velocity());
     const auto sweep = [&](const mm_vec3d& start, const mm_vec3d& offset)
-    { return sweep_body(physics, *carrier.capsule, start, offset); };
+    {
+        const mm_vec3d to_body = {0, carrier.is_crouching ? -c_scene_object_character::crouch_depth : 0, 0};
+        return sweep_body(physics, *carrier.get_body(), start + to_body, offset) - to_body;
+    };
     if (!place)
         return sweep(from, carrier.carried_object->get_position() - carrier.get_position());
     const mm_vec3d ahead = vec3d_init_from_vec3(-carrier.tail_offset) * distance;
@@ -451,6 +454,7 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
         carried->set_position(physics, position);
         carried->set_velocity(physics, character.get_carrying_velocity());
         carried->reset_network_positions();
+        carried->stand_or_crouch(physics);
     }
 }
 
@@ -593,7 +597,7 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
 
     character->is_driven = is_driven;
     character->end_ragdoll(physics); // the next tick starts it again, with or without links
-    character->set_crouching(physics, false);
+    character->stand_or_crouch(physics);
     character->input.clear();
     character->throwing = false;
     character->clear_damage_inputs();

@@ -25,10 +25,11 @@ bool find_low_edge(mm_physics_scene& physics, const c_scene_object_character& ch
                    float max_height, mm_raycast_hit& edge);
 constexpr float max_haul_height = 0.75f; // of an edge above the water, in meters
 
-// Returns the places on a floor where a character can stand, at this horizontal distance and with a free way there. The
-// floor is at most `max_drop` below the position.
+// Returns the places on a floor where a character can stand, or at least crouch, at this horizontal distance and with a
+// free way there. The floor is at most `max_drop` below the position.
 std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,
-                                         const mm_vec3d& position, double distance, double max_drop);
+                                         const mm_vec3d& position, double distance, double max_drop,
+                                         bool is_crouching = false);
 
 // Returns the link that names a component of a built vehicle.
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component);
@@ -36,7 +37,8 @@ c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& com
 // ---- Seats ----
 
 mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat); // the occupant's frame in the world
-// Returns a free place to stand next to the seat, or the seat's position if there is none.
+// Returns a free place to stand next to the seat, or to crouch if its cabin is too low. Returns the seat's position if
+// there is none.
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame);
 // Returns a free place on the ground beside the character's seat, if the vehicle stands still there.
@@ -45,7 +47,7 @@ std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scen
 // Returns false if the seat is taken, also by the character itself.
 bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_character& character,
                               c_scene_vehicle_component_seat& seat);
-// Places the character next to the seat. Returns whether it was seated.
+// Places the character next to the seat, crouching where there is no room to stand. Returns whether it was seated.
 bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_character& character);
 
 // ---- Ladders. The action state is kept, so that a character can carry another up a ladder ----

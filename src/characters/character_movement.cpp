@@ -57,6 +57,7 @@ private:
     void jump();
     void slow_fall_near_ground();
     void crouch() const;
+    bool is_under_low_ceiling() const;
 
     c_scene_object_character& character;
     c_scene& scene;
@@ -462,13 +463,25 @@ void c_character_movement::jump()
 void c_character_movement::crouch() const
 {
     const bool is_wanted = is_pressed(character_button_crouch);
-    mm_raycast_hit ceiling;
-    if (is_wanted && character.action_state == e_character_action::free && character.is_grounded)
+    if (character.is_crouching)
+    {
+        if (!is_wanted && character.has_headroom(physics))
+            character.set_crouching(physics, false);
+    }
+    else if (character.is_grounded &&
+             ((is_wanted && character.action_state == e_character_action::free) || is_under_low_ceiling()))
         character.set_crouching(physics, true);
-    else if (!is_wanted && character.is_crouching &&
-             !cast(position - mm_vec3d{0, c_scene_object_character::crouch_depth, 0},
-                   {0, half_height + c_scene_object_character::crouch_depth, 0}, ceiling))
-        character.set_crouching(physics, false);
+}
+
+// Returns whether the head is in a ceiling, for example because the character appeared below it or it came down.
+bool c_character_movement::is_under_low_ceiling() const
+{
+    constexpr double tolerance = 0.1; // bodies sink a little into each other
+    mm_raycast_hit hit;
+    if (!raycast_solid_past(physics, {position, position + mm_vec3d{0, half_height - tolerance, 0}},
+                            &character.user_record, hit, character.ceiling_ray))
+        return false;
+    return !hit.object || !is_loose(*hit.object);
 }
 
 void c_character_movement::carry()

@@ -9,6 +9,7 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -137,6 +138,61 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     return std::nullopt;
 }
 
+// Returns whether a standing or crouching character touches nothing at the position but the floor.
+static bool has_elbow_room(mm_physics_scene& physics, const c_scene_object_character& character,
+                           const mm_vec3d& position, bool is_crouching)
+{
+    constexpr double lift = 0.05;   // above the floor
+    constexpr double overlap = 0.1; // that sweep_capsule allows
+    constexpr double rounding = 0.01;
+    const float lowering = is_crouching ? c_scene_object_character::crouch_depth : 0;
+    const mm_vec3d center = position + mm_vec3d{0, lift - lowering, 0};
+    constexpr mm_vec3d sides[] = {{overlap, 0, 0}, {-overlap, 0, 0}, {0, 0, overlap}, {0, 0, -overlap}};
+    return std::ranges::all_of(sides,
+                               [&](const mm_vec3d& side)
+                               {
+                                   const mm_vec3d end = sweep_capsule(
+                                       physics, c_scene_object_character::radius,
+                                       2 * (c_scene_object_character::half_height - lowering), center, side,
+                                       [&](const mm_physics_scene_object& object)
+                                       { return object.owner == &character.user_record; });
+                                   return vec3d_distance(center, end) > overlap - rounding;
+                               });
+}
+
+// Returns the roomiest place in the cabin beside a seat with a roof above it, and there the one that is most ahead.
+static std::optional<mm_vec3d> find_place_under_roof(mm_physics_scene& physics,
+                                                     const c_scene_object_character& character,
+                                                     const mm_mat4d& seat_frame, const mm_vec3d& knee)
+{
+    constexpr double max_roof_height = 2, max_drop = 2; // m
+    const mm_vec3d& seat = seat_frame.columns[3].xyz;
+    mm_raycast_hit hit;
+    if (!cast_character_ray(physics, character, {seat, seat + mm_vec3d{0, max_roof_height, 0}}, hit))
+        return std::nullopt;
+    const auto is_behind_wall = [&](const mm_vec3d& place)
+    {
+        const mm_vec3d beside = {place.x, seat.y, place.z};
+        return cast_character_ray(physics, character, {seat + knee, beside + knee}, hit);
+    };
+    const auto get_way_ahead = [&](const mm_vec3d& place)
+    { return vec3d_dot(place - seat, seat_frame.columns[2].xyz); };
+    for (const bool is_crouching : {false, true})
+    {
+        for (const double reach : {1.0, 0.8, 0.65, 0.5})
+        {
+            auto places = find_floors_around(physics, character, seat, reach, max_drop, is_crouching);
+            std::erase_if(places,
+                          [&](const mm_vec3d& place) {
+                              return is_behind_wall(place) || !has_elbow_room(physics, character, place, is_crouching);
+                          });
+            if (!places.empty())
+                return *std::ranges::max_element(places, {}, get_way_ahead);
+        }
+    }
+    return std::nullopt;
+}
+
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame)
 {
@@ -148,7 +204,7 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     {
         bool needs_floor, is_over_walls;
     };
-    // In flight, crews stay aboard. They leave over a wall only where nobody can stand up.
+    // In flight, crews stay aboard. They leave over a wall only where nobody can stand up or crouch under a roof.
     constexpr c_search searches[] = {{true, false}, {false, false}, {false, true}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
@@ -156,6 +212,9 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     mm_raycast_hit hit;
     for (const c_search& search : searches)
     {
+        if (search.is_over_walls)
+            if (const std::optional<mm_vec3d> place = find_place_under_roof(physics, character, seat_frame, knee))
+                return *place;
         for (const mm_vec3d& direction : directions)
         {
             const mm_vec3d beside = seat_frame * direction;
@@ -196,10 +255,11 @@ std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scen
 }
 
 std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,
-                                         const mm_vec3d& position, double distance, double max_drop)
+                                         const mm_vec3d& position, double distance, double max_drop, bool is_crouching)
 {
     constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
     constexpr double radius = c_scene_object_character::radius;
+    const mm_vec3d duck = {0, is_crouching ? c_scene_object_character::crouch_depth : 0, 0};
     constexpr int direction_count = 24; // a door is 0.75 m wide
     mm_raycast_hit hit;
     const auto is_free = [&](const mm_vec3d& from, const mm_vec3d& way) {
@@ -208,9 +268,9 @@ std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scen
     const auto has_room = [&](const mm_vec3d& place)
     {
         constexpr mm_vec3d sides[] = {{radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
-        return is_free(place, up) &&
+        return is_free(place - duck, up) &&
                std::ranges::all_of(sides, [&](const mm_vec3d& side)
-                                   { return is_free(place, side) && !is_free(place + side, up * -1.3); });
+                                   { return is_free(place - duck, side) && !is_free(place + side, up * -1.3); });
     };
     std::vector<mm_vec3d> places;
     for (int i = 0; i < direction_count; ++i)
@@ -268,6 +328,7 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     placement.columns[3].xyz = exit;
     character.place(physics, placement);
     character.set_velocity(physics, velocity);
+    character.stand_or_crouch(physics);
 
     // Until its player reports a new position, a driven character stays next to the seat, on the vehicle.
     const c_physics_user_record& vehicle = seat.body->physics_user;

@@ -37,6 +37,7 @@ static void release_seized_character(mm_physics_scene& physics, c_scene_object_c
     character.place(physics, make_rigid_transform(character.get_position(), {}));
     character.clear_velocity(physics);
     character.reset_network_positions();
+    character.stand_or_crouch(physics);
 }
 
 // ---- Sea animals ----
@@ -171,7 +172,7 @@ bool pickup_creature(mm_physics_scene& physics, c_scene_object_character& carrie
     free_creature_for_holder(physics, creature);
     creature.carrier = &carrier;
     creature.set_collision_mask(physics, physics_flag_no_contact_response);
-    carrier.set_crouching(physics, false);
+    carrier.stand_or_crouch(physics);
     carrier.action_state = e_character_action::carrying_creature;
     carrier.carried_object = &creature;
     carrier.record->attach_state.carrying_object = {creature.id, true};

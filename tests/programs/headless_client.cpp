@@ -166,6 +166,8 @@ void print_person(const char* start, const c_scene_object_character& character, 
         state += ", on a ladder";
     else if (character.is_swimming())
         state += ", swimming";
+    else if (character.is_crouching)
+        state += ", crouching";
     if (character.is_grounded && character.ground.vehicle_id != 0)
         state += ", aboard " + std::to_string(character.ground.vehicle_id);
     const mm_vec3d& place = character.get_position();

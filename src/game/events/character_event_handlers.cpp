@@ -126,10 +126,11 @@ void apply_event(const c_session& session, c_server_to_client_event_set_animatio
     animation.set_primary_animation(event.anim_primary);
     animation.set_secondary_animation(event.anim_secondary);
     animation.flags = {event.anim_flag_0, event.anim_flag_1, event.anim_flag_2, event.anim_flag_3};
-    const bool can_crouch =
-        character->action_state == e_character_action::free && !character->is_on_ladder() && !character->is_ragdoll;
-    character->set_crouching(*session.scene.physics,
-                             can_crouch && animation.flags[c_character_animation_state::flag_crouching]);
+    // The report may be from before the character got up where there is no room to stand.
+    mm_physics_scene& physics = *session.scene.physics;
+    const bool is_crouching = animation.flags[c_character_animation_state::flag_crouching] ||
+                              (character->is_crouching && !character->has_headroom(physics));
+    character->set_crouching(physics, character->can_crouch() && is_crouching);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_play_emote_index& event)

@@ -124,6 +124,33 @@ TEST(seat_exit, captains_stay_in_the_wheelhouse_at_sea)
                     });
 }
 
+TEST(seat_exit, crews_of_low_closed_cabins_crouch_beside_their_seat)
+{
+    vehicle_design cabin = vehicle_design()
+                               .add("seat", {0, 1, 1})
+                               .fill({-4, 0, -4}, {4, 0, 5})
+                               .fill({-4, 1, -4}, {-4, 5, 5})
+                               .fill({4, 1, -4}, {4, 5, 5})
+                               .fill({-3, 1, -4}, {3, 5, -4})
+                               .fill({-3, 1, 5}, {3, 5, 5});
+    for (const bool has_roof : {false, true})
+    {
+        vehicle_rig rig;
+        if (has_roof)
+            cabin.fill({-4, 6, -4}, {4, 6, 5});
+        const c_scene_vehicle& vehicle = rig.spawn(cabin.make_static());
+        rig.tick(1);
+        leave_each_seat(rig, vehicle,
+                        [&](const c_scene_object_character& player)
+                        {
+                            const mm_vec3d place = player.get_position();
+                            EXPECT_EQ(player.is_crouching, has_roof);
+                            EXPECT_TRUE(std::abs(place.x) < 0.7 && place.z > -0.7 && place.z < 0.95)
+                                << place.x << " " << place.y << " " << place.z;
+                        });
+    }
+}
+
 TEST(seat_exit, crews_of_aircraft_stay_aboard_in_flight)
 {
     for (const char* const name : {"helicopter", "plane"})
