@@ -208,7 +208,8 @@ bool c_scene_object_character::has_headroom(mm_physics_scene& physics) const
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
         if (!owner || owner->kind != e_physics_user::character)
-            return !owner || !carried_object || owner->object_id != record->attach_state.carrying_object.scene_object_id;
+            return !owner || !carried_object ||
+                   owner->object_id != record->attach_state.carrying_object.scene_object_id;
         // People beside the character give way, but not those who stand on its back.
         return owner != &user_record && hit.object->transform.columns[3].xyz.y > get_position().y + crouch_depth;
     };
@@ -252,7 +253,6 @@ void c_scene_object_character::end_ragdoll(mm_physics_scene& physics)
     update_collision_flags(physics);
     if (!is_driven) // otherwise its own process reports when it stands
         set_position(physics, get_position() + mm_vec3d{0, half_height, 0});
-    stand_or_crouch(physics);
 }
 
 void c_scene_object_character::compute_pose(c_bone_matrices& model) const

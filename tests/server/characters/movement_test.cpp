@@ -2,10 +2,12 @@
 
 #include "physics/physics_scene_object.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "server/characters/shared_world.h"
 #include "support/sample_file.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/scene_vehicle_body.h"
 
 using walking = shared_world;
@@ -41,6 +43,99 @@ TEST_F(walking, jumps_unharmed_and_crouches)
     session.run(60);
     for (simulated_machine* const machine : machines)
         EXPECT_NEAR(copy_on(*machine, id_of(ada)).get_head_position().y, origin.y + 1.11, 0.1);
+}
+
+namespace
+{
+// A closed cabin, 1.25 m high, with a seat.
+struct low_cabin : shared_world
+{
+    static constexpr mm_vec3i seat = {0, 1, 3};
+
+    low_cabin()
+    {
+        const mm_vec3d place = origin + mm_vec3d{10, 0.4, 0};
+        id = session.place_vehicle(
+            make_rigid_transform(place, {}),
+            vehicle_design().add("seat", seat).shell({-6, 0, -8}, {6, 6, 8}).make_static().to_xml());
+        EXPECT_TRUE(session.run_until_loaded(id));
+        inside = place + mm_vec3d{0, 0.13 + 0.8, -1};
+    }
+
+    // Expects that the character keeps still inside, crouching on every machine.
+    void expect_crouching(uint32_t character, const char* reason)
+    {
+        session.run(60);
+        const mm_vec3d start = copy_on(session.server, character).get_position();
+        session.run(60);
+        for (simulated_machine* const machine : machines)
+        {
+            const c_scene_object_character& copy = copy_on(*machine, character);
+            EXPECT_TRUE(copy.is_crouching) << reason;
+            EXPECT_NEAR(copy.get_position().y, inside.y, 0.06) << reason;
+            EXPECT_LT(vec3d_distance(copy.get_position(), start), 0.05) << reason;
+            EXPECT_LT(std::abs(copy.get_position().x - inside.x), 1.2) << reason;
+            EXPECT_LT(std::abs(copy.get_position().z - inside.z - 1), 1.7) << reason;
+        }
+    }
+
+    uint32_t id = 0;
+    mm_vec3d inside; // of a character behind the seat
+};
+} // namespace
+
+TEST_F(low_cabin, nobody_stands_with_the_head_in_the_roof)
+{
+    const uint32_t player = id_of(ada);
+    teleport(ada, inside);
+    expect_crouching(player, "a teleport");
+
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(player, c_component_address{id, 0, seat});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 60));
+    session.run(30);
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(player);
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_seated(); }, 60));
+    EXPECT_TRUE(own(ada).is_crouching);
+    expect_crouching(player, "a seat");
+
+    hold(ada, {character_button_crouch});
+    session.run(20);
+    hold(ada, {});
+    expect_crouching(player, "the key");
+
+    const uint32_t survivor = add_survivor(inside);
+    expect_crouching(survivor, "an appearance");
+    ada.ask<c_client_to_server_request_attach_character_to_character>(player, survivor);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).carried_object != nullptr; }, 60));
+    expect_crouching(player, "a load");
+    ada.ask<c_client_to_server_request_pickup_movable_object>(player, survivor, false, mm_vec3());
+    ASSERT_TRUE(session.run_until([&] { return own(ada).carried_object == nullptr; }, 60));
+    expect_crouching(survivor, "being put down");
+
+    own(ada).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, player).is_ragdoll; }, 60));
+    session.run(60);
+    bob.ask<c_client_to_server_request_recover_character>(player, 0.0f, true);
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_ragdoll; }, 60));
+    expect_crouching(player, "a revival");
+
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(ada);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(session.server, player).is_player(); }));
+    session.run(60);
+    EXPECT_TRUE(copy_on(session.server, player).is_crouching) << "a departure";
+
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{id, 0, seat});
+    ASSERT_TRUE(session.run_until([&] { return own(bob).is_seated(); }, 60));
+    despawn_vehicle(server, *server.vehicles->find_record(id), 0);
+    ASSERT_TRUE(session.run_until([&] { return !own(bob).is_seated(); }, 60));
+    session.run(60);
+    for (const uint32_t character : {player, survivor, id_of(bob)})
+        for (simulated_machine* const machine : {&session.server, &bob})
+        {
+            EXPECT_FALSE(copy_on(*machine, character).is_crouching);
+            EXPECT_NEAR(copy_on(*machine, character).get_position().y, origin.y + 0.8, 0.06);
+        }
 }
 
 TEST_F(walking, jumping_again_on_landing_adds_no_harm_to_a_fall)
