@@ -128,8 +128,9 @@ void c_character_movement::sense_water()
     const float depth = static_cast<float>(water_level - position.y);
     character.submersion = clamped((depth + half_height) / (2 * half_height), 0.0f, 1.0f);
     character.swim_depth = max(depth - shoulder_height, 0.0f);
-    // The sea moves less the deeper it is, and moves a character only by the part of them that is under water.
-    if (is_at_sea)
+    // The sea moves less the deeper it is, and moves a character only by the part of them that is under water. A
+    // ragdoll can't swim up, so it needs all of the current to stay on a tsunami.
+    if (is_at_sea && character.ragdoll.empty())
         water_velocity *= clamped(1 - depth / current_depth, 0.0f, 1.0f) * character.submersion;
 }
 

@@ -40,9 +40,3 @@ inline float get_submerged_share(float height, float extent)
 {
     return clamped(0.5f - height / extent, 0.0f, 1.0f);
 }
-
-// Returns the share of the surface current that is left at a height above the surface. It fades out 10 m down.
-inline float get_current_share(float height)
-{
-    return clamped(1 + height / 10, 0.0f, 1.0f);
-}

@@ -273,7 +273,7 @@ TEST(tsunami, rises_runs_outwards_and_ends)
 
     mm_vec3 velocity;
     ocean.get_surface_height_and_velocity({0, 100, 200}, velocity);
-    expect_near(velocity, {0, 0, 24 * magnitude}, 0.1f);
+    expect_near(velocity, {0, 3, 24 * magnitude}, 0.1f); // the crest still rises by 3 m/s
     ocean.get_surface_height_and_velocity({0, -150, 200}, velocity);
     EXPECT_EQ(velocity, mm_vec3());
 
@@ -363,11 +363,45 @@ TEST(tsunami, as_a_whirlpool_over_land_can_be_cancelled)
     start_whirlpool(ocean, 600);
     ocean.tsunami_sea_floor_height = 5;
     ocean.update(601);
-    EXPECT_LE(ocean.tsunami.magnitude, 0);
+    EXPECT_GT(ocean.tsunami.magnitude, 0.17f) << "the funnel fills at once";
+    for (uint32_t tick = 602; tick <= 1000; ++tick)
+        ocean.update(tick);
+    EXPECT_EQ(ocean.tsunami.magnitude, 0);
     EXPECT_FALSE(ocean.can_start_tsunami(0.5f));
     EXPECT_TRUE(ocean.cancel_tsunami());
-    ocean.update(602);
+    ocean.update(1001);
     EXPECT_TRUE(ocean.can_start_tsunami(0.5f));
+}
+
+// So does what floats, however little it weighs.
+TEST(tsunami, water_at_the_surface_stays_there)
+{
+    for (const e_tsunami_type type : {e_tsunami_type::tsunami, e_tsunami_type::whirlpool})
+        for (const float magnitude : {0.1f, 0.5f, 1.0f})
+            for (const double distance : {15, 100, 200})
+            {
+                SCOPED_TRACE(testing::Message() << "type " << static_cast<int>(type) << ", magnitude " << magnitude
+                                                << ", from " << distance << " m");
+                c_scene_ocean ocean;
+                ocean.tsunami_sea_floor_height = -200;
+                ocean.start_tsunami(type, {0, 0, 0}, magnitude);
+                mm_vec3d drop = {distance, 0, 0};
+                double farthest = 0, lowest = 0, highest = 0;
+                for (uint32_t tick = 1; tick <= 100 * ticks_per_second; ++tick)
+                {
+                    if (tick == 60 * ticks_per_second)
+                        ocean.cancel_tsunami();
+                    ocean.update(tick);
+                    mm_vec3 velocity;
+                    const float surface = ocean.get_surface_height_and_velocity(drop, velocity);
+                    farthest = std::max(farthest, std::abs(surface - drop.y));
+                    lowest = std::min<double>(lowest, surface);
+                    highest = std::max<double>(highest, surface);
+                    drop += vec3d_init_from_vec3(velocity) / ticks_per_second;
+                }
+                EXPECT_LT(farthest, 1);
+                EXPECT_GT(highest - lowest, 5 * magnitude) << "nothing happens there";
+            }
 }
 
 TEST(tsunami, expands_render_bounds)

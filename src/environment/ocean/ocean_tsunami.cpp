@@ -3,7 +3,6 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 
-#include "foundation/math/values.h"
 #include <array>
 
 static constexpr float magnitude_step = 1.0f / 1800; // Reaches full strength in 30 s.
@@ -33,6 +32,8 @@ static mm_vec2 rotate(const mm_vec2& v, float angle)
 void c_ocean_tsunami::update(uint32_t tick, float sea_floor_height)
 {
     const float depth_limit = sea_floor_height * -0.009f; // shallow water holds a weaker whirlpool
+    const float last_magnitude = magnitude;
+    drift = {};
     switch (state)
     {
     case e_tsunami_state::rising:
@@ -48,15 +49,18 @@ void c_ocean_tsunami::update(uint32_t tick, float sea_floor_height)
         break;
     default:
         magnitude = max(0.0f, magnitude - magnitude_step);
-        return;
     }
     if (type == e_tsunami_type::whirlpool && state != e_tsunami_state::fading && lifetime > 0)
     {
-        magnitude = min(state == e_tsunami_state::rising ? magnitude : scale, depth_limit);
+        // The sea floor has steps. A funnel that followed them at once would bury what floats in it.
+        const float target = min(state == e_tsunami_state::rising ? magnitude : scale, depth_limit);
+        magnitude = max(0.0f, last_magnitude + clamped(target - last_magnitude, -magnitude_step, magnitude_step));
         const double angle = tick * 0.0005;
-        origin.x -= static_cast<float>(0.05 * std::sin(angle));
-        origin.y += static_cast<float>(0.05 * std::cos(angle));
+        const mm_vec2 step = {static_cast<float>(-0.05 * std::sin(angle)), static_cast<float>(0.05 * std::cos(angle))};
+        origin += step;
+        drift = step * ticks_per_second;
     }
+    growth = (magnitude - last_magnitude) * ticks_per_second;
 }
 
 void c_ocean_tsunami::serialize(mm_archive& archive)
@@ -86,18 +90,22 @@ c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, u
 
     if (tsunami.type == e_tsunami_type::tsunami)
     {
-        // The crest runs outwards at 20 m/s.
+        constexpr float crest_speed = 20; // m/s, outwards
+        constexpr float max_speed = 12;   // of the water; more of it would carry floating things along with the crest
         const float seconds = static_cast<float>(ocean_time - tsunami.base_time) / ticks_per_second;
-        const float phase = 0.01f * distance - 0.2f * seconds;
+        const float phase = 0.01f * (distance - crest_speed * seconds);
         if (!(std::abs(phase) < pi - 0.1f))
             return;
         static const std::array<float, shape_count> shape = make_wave_shape();
         const float at = (phase + pi) * (shape_count / (2 * pi));
         const uint32_t i = static_cast<uint32_t>(at);
         const float lean = lerp(shape[i], shape[(i + 1) % shape_count], at - static_cast<float>(i));
-        const float speed = 12 * magnitude * (1 + std::cos(lean));
-        height = (1 / (phase * phase + 1) - 0.1f) * 100 * magnitude;
-        velocity = {speed * outwards.x, speed * clamped(10 * phase, -1.0f, 1.0f), speed * outwards.y};
+        const float speed = min(12 * magnitude * (1 + std::cos(lean)), max_speed);
+        const float crest = 1 / (phase * phase + 1);
+        const float slope = -2 * phase * crest * crest * magnitude;
+        height = (crest - 0.1f) * 100 * magnitude;
+        velocity = {speed * outwards.x, (crest - 0.1f) * 100 * tsunami.growth + slope * (speed - crest_speed),
+                    speed * outwards.y};
     }
     else
     {
@@ -110,14 +118,18 @@ c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, u
         lookup_offset = rotate(from_origin, -swirl) - from_origin;
         displacement = rotate(from_origin, swirl) - from_origin;
 
+        constexpr float core_radius = 20; // m; slower towards the center, where the currents from all sides meet
         const float funnel = 0.33f / (near * near + 0.33f) - 0.033f;
-        const float speed = 50 * magnitude * (std::sin(1 / (far * far + 0.35f)) - 0.1f);
+        const float speed =
+            50 * magnitude * (std::sin(1 / (far * far + 0.35f)) - 0.1f) * min(distance / core_radius, 1.0f);
         const mm_vec3 inwards = vec3_normalized({-outwards.x, -funnel, -outwards.y});
-        velocity = (mm_vec3{-outwards.y, 0, outwards.x} + inwards) * speed;
+        velocity = mm_vec3{inwards.x - outwards.y, 0, inwards.z + outwards.x} * speed;
         if (near < pi)
         {
+            const float slope = 0.66f * near / ((near * near + 0.33f) * (near * near + 0.33f)) * magnitude;
+            const mm_vec2 relative = vec3_get_xz(velocity) - tsunami.drift;
             height = -funnel * 100 * magnitude;
-            velocity.y -= (0.01f / (near * near + 0.01f) - 0.001f) * magnitude * 500;
+            velocity.y = slope * (relative.x * outwards.x + relative.y * outwards.y) - funnel * 100 * tsunami.growth;
         }
     }
     velocity *= static_cast<float>(clamped((position.y - (height - 100)) / 100, 0.0, 1.0));

@@ -31,6 +31,8 @@ struct c_ocean_tsunami
     e_tsunami_state state = e_tsunami_state::fading;
     uint32_t base_time = 0; // ocean_time at the start of the wave.
     e_tsunami_type type = e_tsunami_type::tsunami;
+    float growth = 0; // of the magnitude, per second
+    mm_vec2 drift;    // speed of the origin, m/s
 
     // Advances one tick. The sea floor height at the origin, in meters, limits the strength of a whirlpool.
     void update(uint32_t tick, float sea_floor_height);
@@ -38,7 +40,8 @@ struct c_ocean_tsunami
     void serialize(mm_archive& archive);
 };
 
-// The wave's contribution to the surface at one point.
+// The wave's contribution to the surface at one point. Its water rises and falls with the surface, so what floats stays
+// afloat.
 struct c_ocean_tsunami_sample
 {
     double height = 0;

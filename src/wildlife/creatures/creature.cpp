@@ -272,17 +272,16 @@ void c_scene_object_creature::environment_step(c_scene& scene)
     on_vehicle = water.hull != nullptr;
     water_level = water.level;
     submersion = get_submerged_share(height, get_radius());
-    const mm_vec3 current = water.velocity * (on_vehicle ? 1 : get_current_share(height) * submersion);
 
     if (!ragdoll.empty())
     {
-        const float strength = ragdoll.float_in_water(physics, water_level, current, get_radius(), mass);
+        const float strength = ragdoll.float_in_water(physics, water_level, water.velocity, get_radius(), mass);
         if (strength > 0.5f)
             splash.feed(*scene.particle_groups, get_position(), (strength - 2) * 0.25f, strength > 4);
     }
     else if (!seat && !carrier)
     {
-        const mm_vec3 drag = (current - body->linear_velocity) * (2 * submersion);
+        const mm_vec3 drag = (water.velocity - body->linear_velocity) * (2 * submersion);
         const float lift = ((has_flag(creature_is_swimmer) ? 0.35f : 0.4f) * mass + 0.1f) * submersion;
         physics.set_impulse(body, (drag + mm_vec3{0, lift, 0}) * ticks_per_second, {}, true);
         physics.set_damping(0, 0.05f + 0.9f * get_submerged_share(height - 1, 1.6f * get_radius()), body);

@@ -86,7 +86,7 @@ float c_fish::update_water_forces(c_scene& scene)
     const float probe_submersion = get_submerged_share(height + probe_lift, 2 * get_length());
     const float own_submersion = get_submerged_share(height, 2 * get_length());
 
-    const mm_vec3 flow = water.velocity * (get_current_share(height) * probe_submersion) - body->linear_velocity;
+    const mm_vec3 flow = water.velocity - body->linear_velocity;
     const mm_vec3 drag = flow * (own_submersion * 2);
     if (g_is_server && vec3_length_squared(drag) > 0.00001f)
     {

@@ -65,8 +65,7 @@ void c_animal_ragdoll::update(mm_physics_scene& physics, const c_scene_ocean& oc
             head_submersion = submersion;
 
         // The drag of one tick must not reverse a light capsule's motion.
-        const mm_vec3 drag = (current * (get_current_share(height) * submersion) - capsule.linear_velocity) *
-                             min(capsule.mass / 2, 1.0f);
+        const mm_vec3 drag = (current - capsule.linear_velocity) * min(capsule.mass / 2, 1.0f);
         physics.set_impulse(&capsule, (drag + mm_vec3{0, capsule.mass * lift, 0}) * (submersion * ticks_per_second), {},
                             true);
         const float damping = get_submerged_share(height - 1, 1.6f * capsule.radius);

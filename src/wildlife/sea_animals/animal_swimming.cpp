@@ -175,8 +175,7 @@ void c_scene_object_animal::float_in_water(c_scene& scene)
     submersion = get_submerged_share(height, get_size());
 
     // The drag of one tick must not reverse a tiny animal's motion.
-    const mm_vec3 current = water.velocity * (get_current_share(height) * submersion);
-    const mm_vec3 drag = (current - body->linear_velocity) * (min(get_mass() / 2, 2.0f) * submersion);
+    const mm_vec3 drag = (water.velocity - body->linear_velocity) * (min(get_mass() / 2, 2.0f) * submersion);
     const mm_vec3 lift = {0, submersion * 82 * scale * get_size(), 0};
     physics.set_impulse(body, (drag + lift) * ticks_per_second, {}, true);
     const float damping = get_submerged_share(height - 1, 1.6f * get_size());

@@ -127,21 +127,31 @@ TEST(floating_boat, rides_over_a_tsunami)
         }
 }
 
-TEST(floating_boat, is_swallowed_by_a_big_whirlpool)
+TEST(floating_boat, stays_on_the_surface_of_a_whirlpool)
 {
     propulsion_rig rig;
     c_scene_ocean& ocean = *rig.scene.ocean;
     const c_scene_vehicle& boat = rig.spawn_sample("speedboat", {3000, 1, 0});
+    rig.tick(300);
+    const double waterline = place_of(boat).y;
     ocean.tsunami_sea_floor_height = -120;
     ocean.start_tsunami(e_tsunami_type::whirlpool, {2900, 0, 0}, 1);
-    const auto get_depth = [&] { return ocean.get_surface_height(place_of(boat)) - place_of(boat).y; };
-    EXPECT_TRUE(rig.run_until(
-        [&]
+    double lowest = 0;
+    const auto run = [&](int seconds)
+    {
+        for (int i = 0; i < seconds * 60; ++i)
         {
             ocean.update(rig.network.network_tick + 1);
-            return get_depth() > 30;
-        },
-        60 * 60));
+            rig.tick();
+            lowest = std::min(lowest, place_of(boat).y - ocean.get_surface_height(place_of(boat)) - waterline);
+        }
+    };
+    run(60);
+    EXPECT_LT(place_of(boat).y, -90) << "it isn't pulled to the middle";
+    ocean.cancel_tsunami();
+    run(40);
+    EXPECT_NEAR(place_of(boat).y, waterline, 0.1);
+    EXPECT_GT(lowest, -1);
 }
 
 TEST(submerged_hull, is_not_moved_by_a_storm_far_above)

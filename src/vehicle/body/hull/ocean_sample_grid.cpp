@@ -42,7 +42,6 @@ void c_ocean_sample_grid::build(const c_scene_ocean& ocean, const mm_aabb& box)
         float height;
         mm_vec3 velocity;
     } points[max_cells + 1][max_cells + 1];
-    const double current_height = std::min(box.max.y, 0.0); // the ocean's currents fade with depth
     min_height = std::numeric_limits<float>::max();
     max_height = std::numeric_limits<float>::lowest();
     for (uint32_t i = 0; i <= x_axis.cells; ++i)
@@ -50,7 +49,7 @@ void c_ocean_sample_grid::build(const c_scene_ocean& ocean, const mm_aabb& box)
         for (uint32_t j = 0; j <= z_axis.cells; ++j)
         {
             auto& point = points[i][j];
-            const mm_vec3d position = {x_axis.origin + i * double(x_axis.cell_size), current_height,
+            const mm_vec3d position = {x_axis.origin + i * double(x_axis.cell_size), box.max.y,
                                        z_axis.origin + j * double(z_axis.cell_size)};
             point.height = ocean.get_surface_height_and_velocity(position, point.velocity);
             min_height = std::min(min_height, point.height);

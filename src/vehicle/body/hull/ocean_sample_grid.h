@@ -16,8 +16,7 @@ struct c_ocean_sample
 class c_ocean_sample_grid
 {
 public:
-    // Samples the ocean over the box's horizontal extent. Its velocity is that at sea level or, below it, at the top of
-    // the box.
+    // Samples the ocean over the box's horizontal extent. Its velocity is that at the top of the box.
     void build(const c_scene_ocean& ocean, const mm_aabb& box);
     // Replaces the samples with unbounded flat water at the given level.
     void make_flat(float level, const mm_vec3& velocity);
