@@ -128,6 +128,13 @@ c_editor_pick c_vehicle_editor::pick(mm_vec2 position) const
     return {document, camera.camera, camera.camera.screen_to_ray(position, surroundings.aspect), is_building_tool()};
 }
 
+bool c_vehicle_editor::is_in_sight(const c_editor_component& component) const
+{
+    const mm_vec2 place = camera.camera.project_to_screen(mat4d_get_translation(document.get_transform(component)));
+    const c_editor_pick result = pick({place.x, -place.y});
+    return !result.hits.empty() && result.hits[0].component == &component;
+}
+
 void c_vehicle_editor::update()
 {
     if (tool == e_editor_tool::microcontroller || wants_to_leave)

@@ -194,6 +194,7 @@ public:
     bool is_pressed() const { return is_tool_pressed; } // the left button started an edit
     bool is_drag_measured() const;                      // a drag spans several voxels, and measurements are on
     mm_vec2 get_pointer() const { return pointer_position; }
+    bool is_in_sight(const c_editor_component& component) const; // Nothing covers its origin voxel.
     // Returns where the arrow is that points ahead of the vehicle, or nothing if it is hidden.
     std::optional<c_front_arrow> get_front_arrow() const;
 

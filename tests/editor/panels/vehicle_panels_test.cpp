@@ -1009,6 +1009,25 @@ TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
     }
 }
 
+TEST_F(vehicle_panels, warning_of_a_hidden_part_leaves_the_place_free_for_the_part_in_hand)
+{
+    options.toggles[show_editor_warnings] = true;
+    editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
+    for (const bool is_hidden : {true, false})
+    {
+        vehicle_design design;
+        design.add("rope_hook_winch", {});
+        const std::string text = (is_hidden ? design.shell({-4, -4, -4}, {4, 4, 4}) : design).to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        tick();
+        const auto icons = find_visible<c_ui_element_icon>(*panels->overlay);
+        ASSERT_EQ(icons.size(), 1u);
+        editor.on_mouse_move({icons[0]->position.x / ui.platform.aspect_ratio, -icons[0]->position.y}, {}, 0);
+        tick(40);
+        EXPECT_EQ(find_visible<c_ui_element_capsule_tooltip>(*panels->overlay).size(), is_hidden ? 0u : 1u);
+    }
+}
+
 TEST_F(vehicle_panels, flip_key_mirrors_the_part_along_the_axis_that_it_is_written_at)
 {
     constexpr mm_mat3i turns[] = {{}, {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}}, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}}};

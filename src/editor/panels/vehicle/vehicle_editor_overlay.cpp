@@ -410,10 +410,12 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
     const bool has_tooltip = !editor.logic.hovered; // else it would cover the node's
     const c_editor_component* hovered =
         has_tooltip && editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
-    // The icon of a component that others hide is the only part of it to point at.
+    // The icon of a component that others hide is the only part of it to point at. But while the player holds a part,
+    // they point at the surface to place it on.
+    const bool is_placing = editor.tool == e_editor_tool::place && editor.placement.definition;
     if (has_tooltip && !editor.surroundings.is_pointer_blocked)
         for (const auto& [component, warning] : warnings)
-            if (warning.is_icon_at(ui, editor.get_pointer()))
+            if (warning.is_icon_at(ui, editor.get_pointer()) && !(is_placing && !editor.is_in_sight(*component)))
                 hovered = component;
     if (is_summary_hovered && focused_part)
         hovered = editor.document.find(*focused_part);
