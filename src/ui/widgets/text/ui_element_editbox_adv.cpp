@@ -204,12 +204,12 @@ void c_ui_element_editbox_adv_text::insert(mm_ui_draw_context& ui, const mm_stri
         replace_selection(ui, accepted.view().substr(0, max_length - text.length() + get_selected_text().length()));
 }
 
-// Returns the leading tabs of the line, as far as they are before the caret or selection.
+// Returns the leading tabs and spaces of the line, as far as they are before the caret or selection.
 mm_string c_ui_element_editbox_adv_text::get_indentation() const
 {
     std::string_view line = text.view().substr(0, std::min(cursor, selection_anchor));
     line.remove_prefix(line.rfind('\n') + 1);
-    return line.substr(0, line.find_first_not_of('\t'));
+    return line.substr(0, line.find_first_not_of("\t "));
 }
 
 bool c_ui_element_editbox_adv_text::handle_char(mm_ui_draw_context& ui, uint32_t character)

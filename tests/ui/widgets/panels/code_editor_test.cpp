@@ -40,6 +40,21 @@ TEST_F(code_editor, home_stays_on_the_empty_last_line)
     EXPECT_EQ(editor.get_cursor(), 2u);
 }
 
+TEST_F(code_editor, new_line_keeps_the_indentation_of_code)
+{
+    c_ui_element_editbox_adv_text& code =
+        *page->add<c_ui_element_editbox_adv>(ui, {}, {2, 1}, centre, /*code_mode*/ true, false).editor;
+    for (const mm_string indentation : {"\t", "  ", "\t "})
+    {
+        const mm_string line = indentation + "x = 1";
+        code.set_text(ui, "");
+        for (const char typed : line.view())
+            code.handle_char(ui, typed);
+        code.handle_key(ui, key_enter, press_action);
+        EXPECT_EQ(code.get_text(), line + "\n" + indentation);
+    }
+}
+
 TEST_F(code_editor, typing_replaces_the_selection_and_respects_the_length_limit)
 {
     start_with("abcd");
