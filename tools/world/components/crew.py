@@ -224,7 +224,7 @@ def make_monitors():
               node_in(VIDEO, "Video", "The image to show."),
               node_out(COMPOSITE, "Touch", "On/off 1 is a touch, and numbers 1 and 2 its place from the left and the "
                        "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch."),
-              electric()], cells, flags=CAN_RENAME, tags="screen,display,tv", monitor_border=0.015, monitor_inset=0.02,
+              electric()], cells, flags=CAN_RENAME, tags="screen,display,tv,map,chart,navigation", monitor_border=0.015, monitor_inset=0.02,
              mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14),
                                               BLACK),
              meshes={"mesh_editor_only": editor_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})

@@ -151,12 +151,12 @@ def make_sensors():
     sensor(20, "sensor_tilt", "Tilt Sensor", "Measures how far its top points above the horizon.",
            "n Tilt: In turns: 0.25 is straight up, 0 level, -0.25 straight down.", tags="level,angle,artificial horizon,attitude")
     sensor(30, "sensor_gps", "GPS Sensor", "Measures the position on the map.",
-           "n X: Meters east.|n Y: Meters north.", powered=True, tags="position,coordinates")
+           "n X: Meters east.|n Y: Meters north.", powered=True, tags="position,coordinates,navigation")
     sensor(31, "sensor_compass", "Compass Sensor", "Measures where its right side points. Turn that, which an arrow "
            "marks in the editor, to the vehicle's front.", "n Heading: In turns: 0 is north, 0.25 west, -0.25 east, 0.5 south.",
            backlight, powered=True, meshes={"mesh_0": needle(0.075, 0.008, 0.116, (220, 40, 30)),
                                                   "mesh_editor_only": editor_arrow(0.05, to_right=True)},
-           tags="heading,direction")
+           tags="heading,direction,navigation")
     sensor(39, "sensor_fog", "Fog Sensor", "Measures the density of fog.", "n Fog: From 0 to 1.")
     sensor(40, "sensor_rain", "Rain Sensor", "Measures rainfall.", "n Rain: From 0 to 1.")
     cups = Mesh().add_box((-0.1, -0.005, -0.005), (0.1, 0.005, 0.005), METAL)
