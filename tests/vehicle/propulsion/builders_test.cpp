@@ -180,41 +180,47 @@ TEST(builders, gyro_keeps_helicopters_of_any_size_upright)
         }
 }
 
-// The speeds, the formula and the parking brake are in the descriptions of the electric motors and the wheels.
-TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
+// The speeds, the formulas and the parking brake are in the descriptions of the electric motors and the wheels.
+TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle_and_steering)
 {
     constexpr float kmh = 3.6f;
-    constexpr mm_vec3i seat = {0, 2, 4}, limiter = {2, 2, 2}, unmanned = {-2, 2, 1};
+    constexpr mm_vec3i seat = {0, 2, 4}, limiter = {2, 2, 2}, unmanned = {-2, 2, 1}, steering_limiter = {-2, 2, 4};
     constexpr struct
     {
-        const char *motor, *formula;
+        const char *motor, *formula, *steering;
         float speed; // in km/h
         bool stays_upright;
-    } cases[] = {{"motor_small", "x", 140, false},
-                 {"motor_large", "x", 140, false},
-                 {"motor_small", "x*0.3", 40, true},
-                 {"motor_large", "x*0.3", 40, true}};
+        int32_t cab_height = 0;
+    } cases[] = {{"motor_small", "x", "x*0.2", 140, false},
+                 {"motor_large", "x", "x*0.2", 140, false},
+                 {"motor_large", "x*0.3", "x", 40, false, 6},
+                 {"motor_small", "x*0.3", "x*0.2", 40, true},
+                 {"motor_large", "x*0.3", "x*0.2", 40, true, 6}};
     // The driver turns sharply on the throttle and while coasting, and backs out of a turn.
     constexpr uint64_t ahead = 1 << character_button_up, back = 1 << character_button_down,
                        left = 1 << character_button_left, right = 1 << character_button_right;
     constexpr uint64_t maneuvers[] = {ahead | right, right, ahead,        left, ahead | right, ahead | left,
                                       left,          ahead, back | right, back, ahead | left,  0};
-    for (const auto& [motor, formula, speed, stays_upright] : cases)
+    for (const auto& [motor, formula, steering, speed, stays_upright, cab_height] : cases)
     {
-        SCOPED_TRACE(testing::Message() << motor << " " << formula);
+        SCOPED_TRACE(testing::Message() << motor << " " << formula << ", steering " << steering);
         propulsion_rig rig;
         rig.add_ground(10);
         vehicle_design design = make_electric_car("wheel_medium", motor);
         design.add("seat", seat).add("gate_function", limiter, "property_text=\"" + std::string(formula) + "\"");
         design.link(seat + mm_vec3i{-1, 0, -1}, limiter + mm_vec3i{0, 0, 1}, number).link(limiter, {0, 3, 0}, number);
+        design.add("gate_function", steering_limiter, "property_text=\"" + std::string(steering) + "\"")
+            .link(seat, steering_limiter + mm_vec3i{0, 0, 1}, number);
         design.add("gate_not", unmanned)
             .link(seat + mm_vec3i{1, 0, 0}, unmanned + mm_vec3i{0, 0, 1}, e_logic_node_type::on_off);
         for (const int32_t x : {-4, 4})
         {
-            design.link(seat, {x, 1, 5}, number);
+            design.link(steering_limiter, {x, 1, 5}, number);
             for (const int32_t z : {-5, 5})
                 design.link(unmanned, {x, 0, z}, e_logic_node_type::on_off);
         }
+        if (cab_height > 0)
+            design.shell({-3, 2, -4}, {3, 1 + cab_height, 4});
         c_scene_vehicle& car = rig.spawn(design, {20, 10.9, 0});
         c_scene_object_character driver{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
         auto& driver_seat = get_component<c_scene_vehicle_component_seat>(car, seat);
@@ -230,7 +236,7 @@ TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
             is_upright = !rig.run_until([&] { return get_uprightness(car) < 0.8; }, 180) && is_upright;
         }
         EXPECT_EQ(is_upright, stays_upright);
-        if (!stays_upright)
+        if (!stays_upright || cab_height > 0) // A tall car tips over its front wheels when they lock.
             continue;
 
         driver.input.buttons = ahead;
@@ -402,15 +408,23 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
                  {"motor_small", 1, 15, 7, true, 12, 30, 0, 1},
                  {"motor_small", 1, 15, 7, true, 9, 60, 0, 4, "large_propeller"},
                  {"motor_large", 1, 15, 9, false},
-                 {"motor_large", 0.3f, 15, 7, false},
-                 {"motor_large", 0.3f, 15, 9, true},
-                 {"motor_large", 0.3f, 15, 9, false, 0, 0, 0, 0, "large_propeller"},
-                 {"motor_large", 1, 25, 9, true, 0, 15},
-                 {"motor_large", 1, 25, 9, true, 0, 30, 0, 0, "large_propeller"},
+                 {"motor_large", 0.4f, 15, 7, false},
+                 {"motor_large", 0.4f, 15, 9, true},
+                 {"motor_large", 0.5f, 17, 9, true},
+                 {"motor_large", 0.4f, 15, 9, false, 0, 0, 0, 0, "large_propeller"},
+                 {"motor_large", 0.2f, 15, 9, true, 0, 0, 0, 0, "large_propeller"},
+                 {"motor_large", 0.25f, 17, 9, true, 0, 0, 0, 0, "large_propeller"},
+                 {"motor_large", 1, 21, 9, true, 0, 15},
+                 {"motor_large", 1, 21, 9, true, 0, 30, 0, 0, "large_propeller"},
                  {"engine", 0.1f, 15, 7, false, 0, 0, 0, 4},
                  {"engine", 0.1f, 15, 9, true},
+                 {"engine", 0.2f, 15, 9, false},
+                 {"engine", 0.2f, 19, 9, true},
                  {"engine", 1, 20, 11, false},
                  {"engine", 1, 30, 11, true},
+                 {"engine_diesel", 1, 25, 11, false},
+                 {"engine_diesel", 1, 30, 11, true},
+                 {"engine_diesel", 1, 50, 15, false, 0, 0, 0, 0, "large_propeller"},
                  {"engine_diesel", 1, 60, 15, true, 0, 0, 0, 0, "large_propeller"},
                  {"jet", 1, 25, 9, false},
                  {"jet", 1, 30, 11, true},

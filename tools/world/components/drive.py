@@ -177,9 +177,10 @@ def make_surface(name, title, description, sense, height, area, flags, mass, val
 
 
 def make():
-    make_engine("engine", "Small Engine", 30, 300, 30, 11, " A boat 15 blocks long and 9 wide takes 10%. With full "
-                "power, a light car spins round: 15% is enough.")
-    make_engine("engine_diesel", "Large Engine", 80, 900, 60, 15)
+    make_engine("engine", "Small Engine", 30, 300, 30, 11, " A boat 9 blocks wide takes 10% if it is 15 long, and "
+                "20% from 19 on. With full power, a light car spins round: 15% is enough.")
+    make_engine("engine_diesel", "Large Engine", 80, 900, 30, 11, " With a Large Propeller, it needs a boat 60 long and 15 "
+                "wide.")
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship,screw,bow thruster,outboard motor"}
@@ -189,8 +190,8 @@ def make():
                "no higher than half their width, with the propeller at most 2 blocks below.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller",
                "Pushes a ship, with five times the thrust of a Propeller at the same speed. Place it like one. On an electric motor, it makes "
-               "a boat no faster, but needs half the charge. It flips short boats over more easily.", 0.7, 5000, 0.015, WATER,
-               12, 200, **spray)
+               "a boat no faster, but needs half the charge. It flips short boats over more easily: on such a motor, halve "
+               "their throttle.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
                "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro, Simple "
                "Wheels and two propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
@@ -224,7 +225,7 @@ def make():
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane. With Auto Hover on, a plane levels its wings by itself. A "
          "helicopter needs Auto Hover on, and below 500 kg the gyro's roll and pitch at 10%. If it swings, lower them. If "
          "it climbs by itself, lower the max throttle. If it leans while it sinks and turns, raise the min throttle to "
-         "20%.", type=14,
+         "20%. Before you get out, lower its motor's lever, or it tips over or flies off.", type=14,
          tags="helicopter,airplane,aircraft,stabilizer,autopilot,collective",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),

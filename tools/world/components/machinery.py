@@ -99,7 +99,8 @@ def make_fluid_parts():
     for name, title, pressure, height, mass, value in (("fluid_pump", "Fluid Pump", 60, 50, 4, 60),
                                                        ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]
-        component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high.", type=25,
+        component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high. "
+                  "Arrows show the way while you hold it. To empty a boat, turn it until they point out to sea.", type=25,
                   category=FLUIDS, mass=mass, value=value, tags="bilge", cells=cells, pump_pressure=pressure,
                   flags=RENAMEABLE, mesh=housing(cells, radius=0.12 if name.endswith("large") else 0.09),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])
@@ -118,12 +119,13 @@ def make_electric_parts():
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
         advice = " Of all wheels, it only drives Simple Wheels well." if inertia == 1 else ""
         advice += (f" With full throttle, a car on {'them' if advice else 'Simple Wheels'} reaches 140 km/h and rolls over in "
-                   "turns. A Function block with x*0.3 between the seat and the motors limits it to 40 km/h.")
+                   "turns. A Function block with x*0.3 between the seat and the motors limits it to 40 km/h. Its steering needs "
+                   "one with x*0.2.")
         advice += (" A boat 15 blocks long and 7 wide reaches 9 km/h, or 12 km/h if it is flat, for half an hour on a Small "
                    "Battery."
                    if inertia == 1 else
-                   " A boat 15 blocks long and 9 wide needs this limit, too, or it flips. One 25 long does not: it runs "
-                   "for 15 minutes on a Large Battery.")
+                   " A boat at least 21 blocks long and 9 wide takes full throttle, for 15 minutes on a Large Battery. A "
+                   "shorter one flips, unless you limit it with x*0.4 if it is 15 long, or x*0.5 from 17 on.")
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
              0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,

@@ -25,8 +25,8 @@ def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,
                                          "which locks the wheel. It doesn't brake below 0. For a seat's reverse key, put a "
                                          "Function block with 0-x between."),
                 node_in(NUMBER, "Steering", "Radians, from -1 to 1. Above 0, a front wheel steers to the right. It only works while "
-                        "the wheel's mount stands upright. A fast "
-                        "vehicle needs small angles."),
+                        "the wheel's mount stands upright. With the seat's full angle, a car on Simple Wheels can roll over "
+                        "at 40 km/h: put a Function block with x*0.2 between."),
                 node_in(POWER, "Power", "The drive shaft. A positive speed drives the way that a new seat faces, or to the "
                         "left of it if the axle lies along the vehicle.", side=DOWN)],
          extra=[sounds(wheel=40)], tags=tags, mesh=mount, **arguments)
@@ -50,8 +50,8 @@ def make_advanced_wheel(name, title, radius, has_suspension):
 def make():
     # It stands on a sphere of 0.65 times its radius.
     make_wheel("wheel_medium", "Simple Wheel", "A wheel of 0.65 m without suspension. Blocks lower than its axle touch "
-               "the ground. Above 40 km/h, a car on such wheels can roll over in turns. A light plane takes off "
-               "after 100 m on four of them: two behind the center of mass, and two near the nose, one block lower and with "
+               "the ground. A car on such wheels can roll over in turns above 40 km/h, or if they steer by more than 0.2. A "
+               "light plane takes off after 100 m on four of them: two behind the center of mass, and two near the nose, one block lower and with "
                "a Grip of 20%. Other wheels need twice the way.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
     make_advanced_wheel("wheel_advanced_3", "Small Wheel", 0.375, False)
     make_advanced_wheel("wheel_advanced_3_sus", "Wheel with Suspension", 0.5, True)
