@@ -240,6 +240,37 @@ TEST_F(tile_streaming, routes_avoid_land_and_respect_tags)
     EXPECT_EQ(route, (mm_ring_queue<mm_vec2>{{49000, 0}}));
 }
 
+TEST_F(tile_streaming, routes_ignore_nodes_of_other_tags_and_networks)
+{
+    write_tile("rock");
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    tiles.load_tile_library(files, nullptr);
+    tiles.place_tile(scene, {0, 0}, get_tile_path("rock"), true);
+    tiles.addon_nodes = {{{0, 0}, {1}, "road,precision=0"},
+                         {{0, 200}, {2}, "road,precision=0"},
+                         {{300, 200}, {}, "road,precision=0"},
+                         {{20, -20}, {4}, "rail"},
+                         {{300, 220}, {}, "rail"},
+                         {{10, -10}, {6}, "road,ocean_path"},
+                         {{40, -40}, {}, "road,ocean_path"},
+                         {{300, 250}, {}, "road"}};
+    tiles.finish_setup();
+
+    const auto find = [&](const mm_vec2& to, const char* required, const char* excluded = "rail")
+    {
+        mm_ring_queue<mm_vec2> route;
+        const bool is_found = tiles.find_ocean_path({20, -20}, to, route, {required}, {excluded});
+        return std::pair(is_found, std::vector<mm_vec2>(route.begin(), route.end()));
+    };
+    const std::vector<mm_vec2> road = {{0, 0}, {0, 200}, {300, 200}};
+    EXPECT_EQ(find({300, 219}, "road"), std::pair(true, road));
+    EXPECT_EQ(find({300, 10900}, "road"), std::pair(true, road)) << "as near as possible";
+    EXPECT_EQ(find({300, 219}, "canal"), std::pair(false, std::vector<mm_vec2>{{20, -20}}));
+    const auto [is_found, sea_route] = find({4400, 400}, "ocean_path");
+    EXPECT_TRUE(is_found);
+    EXPECT_EQ(sea_route.back(), (mm_vec2{1500, 500}));
+}
+
 TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
 {
     std::filesystem::current_path(original_folder);

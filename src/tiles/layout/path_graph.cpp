@@ -9,6 +9,7 @@
 #include <queue>
 
 static constexpr float node_merge_radius = 10;
+static constexpr float node_reach = 10000 + node_merge_radius; // from a route's ends to its first and last node
 
 static float get_plane_distance(const mm_vec2& a, const mm_vec2& b)
 {
@@ -67,6 +68,7 @@ void c_path_graph::link_nodes(uint32_t a, uint32_t b)
 
 void c_path_graph::build(const c_tile_streaming_manager& world)
 {
+    known_networks.clear();
     add_addon_nodes(world);
     add_ocean_lattice(world);
 }
@@ -162,19 +164,122 @@ static mm_vec2 get_jittered_position(const c_path_graph::path_node& node)
     return node.position + mm_vec2{random_range_f32(-1, 1), random_range_f32(-1, 1)} * jitter;
 }
 
+const c_path_graph::networks& c_path_graph::get_networks(const mm_ring_queue<mm_string>& required_tags,
+                                                         const mm_ring_queue<mm_string>& excluded_tags) const
+{
+    constexpr size_t max_known_networks = 16;
+    for (const networks& known : known_networks)
+    {
+        if (std::ranges::equal(known.required_tags, required_tags) &&
+            std::ranges::equal(known.excluded_tags, excluded_tags))
+            return known;
+    }
+    if (known_networks.size() == max_known_networks)
+        known_networks.pop_front();
+    networks& found = known_networks.emplace_back();
+    found.required_tags.assign(required_tags.begin(), required_tags.end());
+    found.excluded_tags.assign(excluded_tags.begin(), excluded_tags.end());
+
+    constexpr uint32_t unvisited = networks::excluded - 1;
+    for (const path_node& node : nodes)
+    {
+        const auto has_tag = [&](const mm_string& tag) { return node.has_tag(tag); };
+        const bool is_allowed =
+            std::ranges::all_of(found.required_tags, has_tag) && std::ranges::none_of(found.excluded_tags, has_tag);
+        found.of_node.push_back(is_allowed ? unvisited : networks::excluded);
+    }
+    std::vector<uint32_t> unfinished;
+    for (uint32_t first = 0; first < nodes.size(); ++first)
+    {
+        if (found.of_node[first] != unvisited)
+            continue;
+        found.of_node[first] = found.count;
+        unfinished.push_back(first);
+        while (!unfinished.empty())
+        {
+            const uint32_t node = unfinished.back();
+            unfinished.pop_back();
+            for (const link& step : nodes[node].links)
+            {
+                if (found.of_node[step.target] == unvisited)
+                {
+                    found.of_node[step.target] = found.count;
+                    unfinished.push_back(step.target);
+                }
+            }
+        }
+        ++found.count;
+    }
+    return found;
+}
+
+// Chooses the network that brings the traveler nearest to the target, and its nodes nearest to both places. The way to
+// the start counts twice, because nothing guides the traveler there: it may lead across water.
+c_path_graph::end_nodes c_path_graph::find_end_nodes(const networks& allowed, const mm_vec2& from,
+                                                     const mm_vec2& to) const
+{
+    struct nearest_node
+    {
+        uint32_t node = no_node;
+        float distance = INFINITY;
+    };
+    std::vector<nearest_node> starts(allowed.count), goals(allowed.count);
+    const auto offer = [&](std::vector<nearest_node>& nearest, uint32_t node, const mm_vec2& position)
+    {
+        const uint32_t network = allowed.of_node[node];
+        const float distance = get_plane_distance(nodes[node].position, position);
+        if (network != networks::excluded && distance < nearest[network].distance)
+            nearest[network] = {node, distance};
+    };
+    const auto offer_near = [&](std::vector<nearest_node>& nearest, const mm_vec2& position)
+    {
+        constexpr mm_vec2 reach = {node_reach, node_reach};
+        mm_ring_queue<mm_quadtree<uint32_t>::item*> found;
+        index.query_rect(found, position - reach, position + reach);
+        for (const auto* item : found)
+            offer(nearest, item->payload, position);
+    };
+    const auto choose = [&]
+    {
+        end_nodes ends;
+        float shortest = INFINITY;
+        for (uint32_t i = 0; i < allowed.count; ++i)
+        {
+            if (const float distance = 2 * starts[i].distance + goals[i].distance; distance < shortest)
+            {
+                shortest = distance;
+                ends = {starts[i].node, goals[i].node};
+            }
+        }
+        return ends;
+    };
+    offer_near(starts, from);
+    offer_near(goals, to);
+    if (const end_nodes ends = choose(); ends.start != no_node)
+        return ends;
+    for (uint32_t i = 0; i < nodes.size(); ++i) // a network may end farther from the target
+        offer(goals, i, to);
+    return choose();
+}
+
 bool c_path_graph::find_route(const mm_vec2& from, const mm_vec2& to, mm_ring_queue<mm_vec2>& route,
                               const mm_ring_queue<mm_string>& required_tags,
                               const mm_ring_queue<mm_string>& excluded_tags) const
 {
-    constexpr float node_reach = 10000 + node_merge_radius;
     constexpr float max_blind_step = 1000;
     constexpr uint32_t max_expansions = 512;
 
-    const uint32_t start = find_nearest_node(from, node_reach), goal = find_nearest_node(to, node_reach);
-    if (start == no_node || goal == no_node)
+    if (find_nearest_node(from, node_reach) == no_node || find_nearest_node(to, node_reach) == no_node)
     {
         const float distance = get_plane_distance(from, to);
         route.push_back(distance <= max_blind_step ? to : from + (to - from) * (max_blind_step / distance));
+        return false;
+    }
+    const networks& allowed = get_networks(required_tags, excluded_tags);
+    const auto [start, goal] = find_end_nodes(allowed, from, to);
+    if (start == no_node)
+    {
+        route.push_back(from);
         return false;
     }
     const mm_vec2& goal_position = nodes[goal].position;
@@ -183,13 +288,6 @@ bool c_path_graph::find_route(const mm_vec2& from, const mm_vec2& to, mm_ring_qu
         route.push_front(goal_position);
         return true;
     }
-
-    const auto is_allowed = [&](const path_node& node)
-    {
-        const auto has_tag = [&](const mm_string& tag) { return node.has_tag(tag); };
-        return std::all_of(required_tags.begin(), required_tags.end(), has_tag) &&
-               std::none_of(excluded_tags.begin(), excluded_tags.end(), has_tag);
-    };
     const auto estimate = [&](uint32_t node) { return path_heuristic(nodes[node].position, goal_position); };
 
     struct visit
@@ -213,7 +311,7 @@ bool c_path_graph::find_route(const mm_vec2& from, const mm_vec2& to, mm_ring_qu
         ++expansions;
         for (const link& step : nodes[current].links)
         {
-            if (!is_allowed(nodes[step.target]))
+            if (allowed.of_node[step.target] == networks::excluded)
                 continue;
             if (step.target == goal)
             {

@@ -4,6 +4,8 @@
 #include "foundation/containers/loose_tree.h"
 #include "foundation/string.h"
 
+#include <deque>
+
 class c_tile_streaming_manager;
 
 class c_path_graph
@@ -29,7 +31,8 @@ public:
     // Adds the manager's addon nodes and the lattice around its tiles.
     void build(const c_tile_streaming_manager& world);
 
-    // Runs a bounded A* search and prepends the points to `route`. See c_tile_streaming_manager::find_ocean_path.
+    // Runs a bounded A* search among the nodes that have all required and no excluded tags, and prepends the points to
+    // `route`. See c_tile_streaming_manager::find_ocean_path. Called from one thread at a time.
     bool find_route(const mm_vec2& from, const mm_vec2& to, mm_ring_queue<mm_vec2>& route,
                     const mm_ring_queue<mm_string>& required_tags, const mm_ring_queue<mm_string>& excluded_tags) const;
 
@@ -37,6 +40,24 @@ public:
 
 private:
     static constexpr uint32_t no_node = UINT32_MAX;
+
+    // The connected networks that remain when only nodes with certain tags count.
+    struct networks
+    {
+        static constexpr uint32_t excluded = UINT32_MAX; // the network of a node without the right tags
+
+        std::vector<mm_string> required_tags, excluded_tags;
+        std::vector<uint32_t> of_node;
+        uint32_t count = 0;
+    };
+    struct end_nodes
+    {
+        uint32_t start = no_node, goal = no_node;
+    };
+
+    const networks& get_networks(const mm_ring_queue<mm_string>& required_tags,
+                                 const mm_ring_queue<mm_string>& excluded_tags) const;
+    end_nodes find_end_nodes(const networks& allowed, const mm_vec2& from, const mm_vec2& to) const;
 
     void add_addon_nodes(const c_tile_streaming_manager& world);
     void add_ocean_lattice(const c_tile_streaming_manager& world);
@@ -46,4 +67,5 @@ private:
     void link_nodes(uint32_t a, uint32_t b);
 
     mm_quadtree<uint32_t> index{{}, 262144, 1000};
+    mutable std::deque<networks> known_networks; // of the latest searches, because finding them visits every node
 };
