@@ -40,7 +40,7 @@ void mm_network_api::announce(const mm_network_peer& peer, const char* text, boo
     for (mm_network_peer* const told : joined_peers)
     {
         c_event_list* const events = told->get_events();
-        if (!events)
+        if (!events || told->leave_reason != e_leave_reason::disconnected) // a kicked player learns it otherwise
             continue;
         if (send_rights)
             send_record<c_server_to_client_event_update_peer_data>(*events, peer.peer_id, peer.is_admin,
@@ -82,7 +82,11 @@ void mm_network_api::ban_account(mm_file_system& files, const c_player_account& 
     if (player.name.empty())
         return log_line("Banned %s", account.c_str());
     log_line("Banned peer %u, %s: %s", player.peer_id, account.c_str(), player.name.c_str());
-    send_to_all<c_server_to_client_event_chat_message>("[Server] Banned " + player.name, mm_string("[Server]"));
+    const mm_string text = "[Server] Banned " + player.name;
+    if (const mm_network_peer* const banned = find_peer(player.peer_id))
+        send_to_others<c_server_to_client_event_chat_message>(*banned, text, mm_string("[Server]"));
+    else
+        send_to_all<c_server_to_client_event_chat_message>(text, mm_string("[Server]"));
 }
 
 std::optional<c_player_account> mm_network_api::find_account(uint64_t number) const

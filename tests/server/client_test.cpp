@@ -4,6 +4,7 @@
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/events/interface_events.h"
+#include "network/events/session_events.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "platform/text/localization.h"
@@ -178,8 +179,11 @@ TEST_F(client, receives_statistics_rights_and_disconnects)
         EXPECT_EQ(network.settings.is_authorized(account), step.is_authorized);
     }
     EXPECT_FALSE(player.application_data.is_disconnected);
+    network.find_peer(own.peer_id)->send<c_server_to_client_event_chat_message>("You need a ticket", "[Door]");
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(), "?kick " + std::to_string(own.peer_id));
     run(10);
     EXPECT_TRUE(player.application_data.is_disconnected);
-    EXPECT_EQ(player.network->disconnect_text, "You were kicked from the server.");
+    const std::string_view text = player.network->disconnect_text.view();
+    EXPECT_TRUE(text.starts_with("You were kicked from the server.\n") && text.ends_with("\n[Door]: You need a ticket"))
+        << text;
 }

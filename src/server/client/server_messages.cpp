@@ -7,6 +7,7 @@
 #include "game/game_logic.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
+#include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -71,23 +72,6 @@ const char* get_refusal_text(uint32_t reason)
     }
 }
 
-mm_string get_own_disconnect_text(uint32_t reason)
-{
-    switch (static_cast<e_leave_reason>(reason))
-    {
-    case e_leave_reason::poor_network:
-        return get_localized_text(e_text::disconnected_by_poor_network);
-    case e_leave_reason::auth_failed:
-        return get_localized_text(e_text::disconnected_without_authorization);
-    case e_leave_reason::kicked:
-        return "You were kicked from the server.";
-    case e_leave_reason::banned:
-        return "You were banned from the server.";
-    default:
-        return get_localized_text(e_text::disconnected);
-    }
-}
-
 void add_players(const c_session& session, const c_network_message_server_to_client_connected_players& message)
 {
     mm_network_api& network = session.network;
@@ -130,8 +114,62 @@ void remove_player(const c_session& session, uint16_t id)
 
 } // namespace
 
+void c_session_client::keep_recent_messages(const c_network_message_server_to_client_update& update)
+{
+    constexpr uint32_t max_recent_messages = 4;
+    const auto keep = [&](const mm_string& title, const mm_string& text)
+    {
+        recent_messages.push_back({application.get_time_ms(), title + ": " + text});
+        if (recent_messages.size() > max_recent_messages)
+            recent_messages.pop_front();
+    };
+    for (const auto& event : update.events)
+    {
+        if (event->type_id == network_record_id<c_server_to_client_event_chat_message>)
+        {
+            const auto& line = static_cast<const c_server_to_client_event_chat_message&>(*event);
+            keep(line.sender_name, line.message);
+        }
+        else if (event->type_id == network_record_id<c_server_to_client_event_add_hud_notification>)
+        {
+            const auto& note = static_cast<const c_server_to_client_event_add_hud_notification&>(*event);
+            keep(note.title, note.message);
+        }
+    }
+}
+
+// Repeats the latest messages to a player who is kicked or banned: the session ends before they can be read.
+mm_string c_session_client::get_own_disconnect_text(uint32_t reason) const
+{
+    constexpr uint32_t max_message_age_ms = 30'000;
+    mm_string text;
+    switch (static_cast<e_leave_reason>(reason))
+    {
+    case e_leave_reason::poor_network:
+        return get_localized_text(e_text::disconnected_by_poor_network);
+    case e_leave_reason::auth_failed:
+        return get_localized_text(e_text::disconnected_without_authorization);
+    case e_leave_reason::kicked:
+        text = "You were kicked from the server.";
+        break;
+    case e_leave_reason::banned:
+        text = "You were banned from the server.";
+        break;
+    default:
+        return get_localized_text(e_text::disconnected);
+    }
+    for (const recent_message& message : recent_messages)
+    {
+        if (application.get_time_ms() - message.time_ms <= max_message_age_ms)
+            text += "\n" + message.text;
+    }
+    return text;
+}
+
 void c_session_client::receive_update(std::unique_ptr<c_network_message_server_to_client_update> update)
 {
+    if (!g_is_server)
+        keep_recent_messages(*update);
     update_arrivals.push_back({application.get_time_ms(), update->network_tick});
     if (update_arrivals.size() > 180)
         update_arrivals.pop_front();

@@ -63,6 +63,11 @@ private:
         uint32_t time_ms;
         uint32_t network_tick;
     };
+    struct recent_message
+    {
+        uint32_t time_ms;
+        mm_string text;
+    };
     struct departure
     {
         uint16_t peer_id;
@@ -80,6 +85,8 @@ private:
     [[nodiscard]] bool open_workbench(const c_network_message_server_to_client_use_workbench& message);
     void open_waiting_workbench();
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
+    void keep_recent_messages(const c_network_message_server_to_client_update& update);
+    mm_string get_own_disconnect_text(uint32_t reason) const;
     void queue_departure(uint16_t peer_id);
     void remove_departed_players();
 
@@ -97,6 +104,7 @@ private:
     record_list<c_network_message> received_vehicle_messages;
     std::unique_ptr<c_network_message_server_to_client_use_workbench> waiting_workbench; // until its tile is loaded
     mm_ring_queue<update_arrival> update_arrivals;                                       // the latest 180
+    mm_ring_queue<recent_message> recent_messages; // chat lines and notifications, which can say why the player must go
     c_update_playback playback;
     bool has_played = false;
     mm_ring_queue<uint32_t> step_times; // the latest 100, in milliseconds

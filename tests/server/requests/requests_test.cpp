@@ -265,7 +265,7 @@ TEST(requests, administrators_read_that_a_ban_is_not_stored)
     const auto lines = take<c_server_to_client_event_chat_message>(admin);
     ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[0].message, "This couldn't be stored yet. The server's log says why.");
-    EXPECT_EQ(take<c_server_to_client_event_chat_message>(eve).size(), 1u);
+    EXPECT_EQ(take<c_server_to_client_event_chat_message>(eve).size(), 0u);
     server_directory_override() = mm_string();
 }
 
