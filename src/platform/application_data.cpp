@@ -48,7 +48,8 @@ void c_application_data::update_http_tasks(mm_platform& platform)
     {
         last_http_start = now;
         running_http_tasks.push_back(pending_http_tasks.pop_front());
-        platform.http_thread.push_task(running_http_tasks.back().get());
+        const mm_http_manager_task& task = *running_http_tasks.back();
+        platform.http_threads.push_task(running_http_tasks.back().get(), mm_http_threads::get_lane(nullptr, task.port));
     }
     for (uint32_t i = running_http_tasks.size(); i-- > 0;)
         if (running_http_tasks[i]->get_result() != http_unfinished)

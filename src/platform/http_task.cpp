@@ -64,6 +64,8 @@ void mm_http_manager_task::run()
         response = body;
         result = http_completed;
     }
+    else if (body.size() > max_response_size)
+        fail("answer too large");
     else if (is_late() || error == httplib::Error::ConnectionTimeout)
         fail("timeout");
     else

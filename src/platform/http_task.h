@@ -39,7 +39,7 @@ protected:
 class mm_http_manager_task final : public mm_http_manager_task_base
 {
 public:
-    static constexpr uint32_t max_response_size = 64 << 20;
+    static constexpr uint32_t max_response_size = 4 << 20; // every script that receives it needs a copy
 
     ~mm_http_manager_task() override;
 

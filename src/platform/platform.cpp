@@ -4,7 +4,7 @@
 #include "platform/machine/memory.h"
 #include "platform/player_audio_stream.h"
 
-mm_platform::mm_platform() : http_thread("http")
+mm_platform::mm_platform()
 {
     keep_freed_memory();
 }

@@ -3,7 +3,7 @@
 
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/io/file_system.h"
-#include "foundation/threads/task_thread.h"
+#include "platform/http_threads.h"
 #include "platform/platform_api.h"
 
 #include <memory>
@@ -34,5 +34,5 @@ private:
     mm_ring_queue<mm_shared_ptr<mm_player_audio_stream>> audio_streams; // logic thread only
 
 public:
-    mm_task_thread http_thread; // declared after the tasks that it may still hold
+    mm_http_threads http_threads; // declared after the tasks that it may still hold
 };

@@ -16,7 +16,7 @@ protected:
         auto task = std::make_unique<mm_http_manager_task>();
         task->set_request("127.0.0.1", path, timeout_ms, port);
         EXPECT_EQ(task->get_result(), http_unfinished);
-        platform.http_thread.push_task(task.get());
+        platform.http_threads.push_task(task.get(), port);
         return task;
     }
 

@@ -47,6 +47,12 @@ void mm_task_thread::wait_until_idle()
     idle.wait(hold, [this] { return queue.empty() && !is_running; });
 }
 
+bool mm_task_thread::is_idle()
+{
+    std::lock_guard hold(mutex);
+    return queue.empty() && !is_running;
+}
+
 void mm_task_thread::run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&))
 {
     mm_ring_queue<mm_thread_task*> taken;

@@ -29,6 +29,7 @@ public:
     // Waits until all pushed tasks have run. Waiting for each of many tasks would put the caller to sleep and wake it
     // again for each.
     void wait_until_idle();
+    bool is_idle(); // has run all pushed tasks
 
     // For a long task to call from its run: runs the queued tasks that `may_overtake` accepts, in their order.
     void run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&));

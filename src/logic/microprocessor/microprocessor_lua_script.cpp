@@ -445,7 +445,7 @@ void c_microprocessor_lua_script::update_requests(mm_platform& platform)
             auto task = std::make_unique<mm_http_manager_task>();
             task->set_request("127.0.0.1", request.path, 1000, request.port);
             request_platform = &platform;
-            platform.http_thread.push_task(task.get());
+            platform.http_threads.push_task(task.get(), mm_http_threads::get_lane(nullptr, request.port));
             active_requests.push_back(std::move(task));
         }
         else

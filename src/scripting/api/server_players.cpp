@@ -169,7 +169,7 @@ int server_save(const c_script_call& call)
 
 int server_http_get(const c_script_call& call)
 {
-    call.operators().http_get(call.code(1), call.text(2));
+    call.operators().http_get(c_lua_script::get_script(call.lua), call.code(1), call.text(2));
     return 0;
 }
 

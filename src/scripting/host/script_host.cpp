@@ -19,9 +19,9 @@ c_playlist_script_host::c_playlist_script_host() = default;
 
 c_playlist_script_host::~c_playlist_script_host()
 {
-    // Deleting a request would wait for it, and for all that are ahead of it on the thread.
+    // Deleting a request would wait for it.
     while (!http_in_flight.empty())
-        http_platform->abandon(http_in_flight.pop_front());
+        http_platform->abandon(http_in_flight.pop_front().task);
 }
 
 template <class... value_types> void c_playlist_script_host::call_all(const char* name, const value_types&... values)

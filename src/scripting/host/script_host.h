@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 
+class c_lua_script;
 class c_scene_vehicle_component_base;
 class c_script_operators;
 class mm_archive;
@@ -70,9 +71,9 @@ class c_playlist_script_host
 public:
     static constexpr uint16_t no_peer = 0xFFFF; // the server itself, or a script
 
-    static constexpr uint32_t max_callback_depth = 16; // callbacks that are nested deeper are dropped
-    static constexpr uint32_t max_http_requests_in_flight = 10;
-    static constexpr uint32_t max_pending_http_requests = 1000; // further ones fail at the end of the tick
+    static constexpr uint32_t max_callback_depth = 16;          // callbacks that are nested deeper are dropped
+    static constexpr uint32_t max_http_requests_in_flight = 10; // of one script, each to another port
+    static constexpr uint32_t max_pending_http_requests = 1000; // of one script; further ones fail at the tick's end
 
     c_playlist_script_host();
     ~c_playlist_script_host();
@@ -95,8 +96,10 @@ public:
     void queue_vehicle_spawn_notification(uint32_t vehicle_id, uint16_t peer_id, const mm_vec3d& position);
     void queue_vehicle_teleport_notification(uint32_t vehicle_id, uint16_t peer_id, const mm_vec3d& position);
 
-    void queue_http_request(uint32_t port, const mm_string& request); // a GET to localhost
-    // Call these two after each tick. The first starts at most one request; the platform must outlive the host.
+    // Queues a GET to localhost. A script's requests to one port run one after the other.
+    void queue_http_request(const c_lua_script& sender, uint32_t port, const mm_string& request);
+    // Call these two after each tick. The first starts at most one request of each script; the platform must outlive
+    // the host.
     void process_http_requests(mm_platform& platform);
     // `is_held` returns whether a player holds the button, so that the end of a script's press doesn't release it.
     void process_component_actions(c_script_operators& operators, mm_network_api& network,
@@ -153,11 +156,15 @@ public:
 
     mm_ring_queue<std::unique_ptr<c_playlist_script_instance>> scripts;
     mm_ring_queue<c_script_load_notification> pending_notifications;
-    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> http_pending, http_in_flight;
     mm_ring_queue<c_script_component_action> component_actions;
     uint32_t next_script_id = 0;
 
 private:
+    struct http_request
+    {
+        const c_lua_script* sender; // only compared; the script may be gone
+        std::unique_ptr<mm_http_manager_task> task;
+    };
     struct refused_request
     {
         uint32_t port;
@@ -167,9 +174,11 @@ private:
     template <class... value_types> void call_all(const char* name, const value_types&... values);
     void call_with_player(const char* name, const mm_network_peer& peer);
     void deliver_load_notification(const c_script_load_notification& notification);
+    void start_http_requests();
     void count_time_for(c_playlist_script_instance* next);
 
     mm_ring_queue<c_script_load_notification> due_notifications; // the rest of those that the tick is delivering
+    mm_ring_queue<http_request> http_pending, http_in_flight;
     mm_ring_queue<refused_request> http_refused;
     mm_platform* http_platform = nullptr; // runs the requests in flight
     uint32_t callback_depth = 0;

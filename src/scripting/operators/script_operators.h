@@ -14,11 +14,13 @@
 #include <functional>
 #include <optional>
 
+class c_lua_script;
 class c_pseudo_data_tile;
 class c_pseudo_object;
 class c_scene;
 class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_dynamic_base;
+class c_scene_vehicle_component_seat;
 class mm_file_system;
 class mm_network_api;
 enum class mm_file_root : uint8_t;
@@ -175,7 +177,7 @@ public:
 
     uint32_t get_map_id();
     void execute_command(const mm_string& text);
-    void http_get(uint32_t port, const mm_string& request);
+    void http_get(const c_lua_script& sender, uint32_t port, const mm_string& request);
 
     int32_t get_currency() const;
     int32_t get_research_points() const;

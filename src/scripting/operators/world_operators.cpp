@@ -27,9 +27,9 @@ void c_script_operators::execute_command(const mm_string& text)
     scene.scripts->call_on_custom_command(text, c_playlist_script_host::no_peer, /*is_admin*/ true, /*is_auth*/ true);
 }
 
-void c_script_operators::http_get(uint32_t port, const mm_string& request)
+void c_script_operators::http_get(const c_lua_script& sender, uint32_t port, const mm_string& request)
 {
-    scene.scripts->queue_http_request(port, request);
+    scene.scripts->queue_http_request(sender, port, request);
 }
 
 // ---- Money ----

@@ -469,7 +469,23 @@ TEST_F(server_functions, http_replies_reach_the_scripts_and_the_queue_is_bounded
     run("for i = 1, 1001 do httpGet(port, '/' .. i) end");
     session.run(12);
     EXPECT_THAT(addon.take_calls("httpReply"), Contains(testing::EndsWith(" /1001 too many requests")));
-    EXPECT_EQ(scene.scripts->http_in_flight.size(), 10u);
+}
+
+TEST_F(server_functions, a_silent_http_server_holds_up_only_the_requests_of_one_addon_to_it)
+{
+    http_listener silent, quick;
+    test_addon other(*scene.scripts, "");
+    const std::string ports = "silent, quick = " + std::to_string(silent.port) + ", " + std::to_string(quick.port);
+    run(ports + " httpGet(silent, '/1') httpGet(silent, '/2') httpGet(quick, '/3')");
+    session.run(4);
+    EXPECT_THAT(silent.receive(), testing::StartsWith("GET /1 "));
+    EXPECT_THAT(quick.receive(), testing::StartsWith("GET /3 "));
+    EXPECT_FALSE(silent.was_called()) << "the replies from one port come in order";
+
+    scene.scripts->queue_http_request(other.script, silent.port, "/4");
+    session.run(4);
+    // The first connection stays open until the listener takes the next one.
+    EXPECT_THAT(silent.receive(), testing::StartsWith("GET /4 "));
 }
 
 TEST_F(server_functions, loot_pays_once_and_only_loot_does)
