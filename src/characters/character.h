@@ -107,6 +107,25 @@ struct c_follow_state
     int32_t detour = 0;    // the side on which it swims around an obstacle: 1 left, -1 right, 0 none
 };
 
+// Where a non-player character has been sent to, until it arrives or the time is up.
+struct c_walk_state
+{
+    // The way around an obstacle, along its edge.
+    struct c_detour
+    {
+        int32_t side = 0;      // 1 if the obstacle is on the right, -1 on the left, 0 without a detour
+        float heading = 0;     // a yaw
+        mm_vec3d start;        // where the obstacle stopped the character
+        bool has_left = false; // the start
+        bool has_turned_back = false;
+    };
+
+    mm_vec3d target;
+    uint32_t ticks_left = 0;
+    uint32_t stuck_ticks = 0;
+    c_detour detour;
+};
+
 struct c_character_debug_line
 {
     mm_vec3d from;
@@ -284,12 +303,7 @@ public:
     float swim_depth = 0;  // meters of water above the shoulders
     float water_level = 0; // of the sea or of the compartment, in the last tick
 
-    // Where a non-player character has been sent to, until it arrives or the time is up.
-    struct
-    {
-        mm_vec3d target;
-        uint32_t ticks_left = 0;
-    } walk;
+    c_walk_state walk;
 
     mm_vec3d move_target;
     bool has_move_target = false;

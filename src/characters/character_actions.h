@@ -41,8 +41,9 @@ mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat); // the occu
 // there is none.
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame);
-// Returns a free place on the ground beside the character's seat, if the vehicle stands still there.
-std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_object_character& character);
+// Returns a free place on the ground beside the rider's seat, if the vehicle stands still there.
+std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_vehicle_component_seat& seat,
+                                         const c_physics_user_record& rider);
 
 // Returns false if the seat is taken, also by the character itself.
 bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_character& character,

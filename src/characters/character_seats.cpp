@@ -74,19 +74,18 @@ static bool is_ground(const mm_raycast_hit& hit)
 
 // Returns the height of the knees relative to the seat. The legs need a way out as well, so that nobody leaves a
 // wheelhouse through its window.
-static mm_vec3d find_knee(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& seat)
+static mm_vec3d find_knee(mm_physics_scene& physics, const c_physics_user_record& rider, const mm_vec3d& seat)
 {
     constexpr double knee_height = 0.3; // above the vehicle's floor
     mm_raycast_hit hit;
     const mm_vec3d below = seat - mm_vec3d{0, 2 * c_scene_object_character::half_height, 0};
-    const bool has_floor = cast_character_ray(physics, character, {seat, below}, hit);
+    const bool has_floor = raycast_solid_past(physics, {seat, below}, &rider, hit);
     return {0, has_floor ? min(0.0, hit.point.y + knee_height - seat.y) : 0, 0};
 }
 
 // Returns the nearest free place on the ground to the right or left of a seat whose sides are open. Where a wing is in
 // the way, the place is ahead of it or behind it, and outside the corner between the wing and the fuselage if possible.
-static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics,
-                                                       const c_scene_object_character& character,
+static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics, const c_physics_user_record& rider,
                                                        const mm_mat4d& seat_frame)
 {
     constexpr double half_height = c_scene_object_character::half_height;
@@ -99,11 +98,11 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
     mm_raycast_hit hit;
-    const mm_vec3d knee = find_knee(physics, character, seat);
+    const mm_vec3d knee = find_knee(physics, rider, seat);
     const auto is_way_free = [&](const mm_vec3d& place)
     {
-        return !cast_character_ray(physics, character, {seat + knee, place + knee}, hit) &&
-               !cast_character_ray(physics, character, {seat + chest, place + chest}, hit);
+        return !raycast_solid_past(physics, {seat + knee, place + knee}, &rider, hit) &&
+               !raycast_solid_past(physics, {seat + chest, place + chest}, &rider, hit);
     };
     const auto find_floor = [&](const mm_vec3d& place) -> std::optional<double>
     {
@@ -111,7 +110,7 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
         const auto is_above_ground = [&](const mm_vec3d& offset)
         {
             const mm_vec3d top = place + offset + chest;
-            if (!cast_character_ray(physics, character, {top, top - chest - mm_vec3d{0, max_drop, 0}}, hit))
+            if (!raycast_solid_past(physics, {top, top - chest - mm_vec3d{0, max_drop, 0}}, &rider, hit))
                 return false;
             floor = max(floor, hit.point.y);
             return is_ground(hit) && hit.point.y > -max_depth;
@@ -208,7 +207,7 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     constexpr c_search searches[] = {{true, false}, {false, false}, {false, true}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
-    const mm_vec3d knee = find_knee(physics, character, seat);
+    const mm_vec3d knee = find_knee(physics, character.user_record, seat);
     mm_raycast_hit hit;
     for (const c_search& search : searches)
     {
@@ -245,13 +244,12 @@ static mm_mat4d predict_seat_frame(const mm_physics_scene& physics, const c_scen
     return frame;
 }
 
-std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_object_character& character)
+std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_vehicle_component_seat& seat,
+                                         const c_physics_user_record& rider)
 {
-    if (!character.seat)
-        return std::nullopt;
     mm_vec3 velocity;
-    const mm_mat4d frame = predict_seat_frame(physics, *character.seat, velocity);
-    return vec3_length(velocity) < max_parked_speed ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
+    const mm_mat4d frame = predict_seat_frame(physics, seat, velocity);
+    return vec3_length(velocity) < max_parked_speed ? find_ground_beside_seat(physics, rider, frame) : std::nullopt;
 }
 
 std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,
@@ -307,7 +305,8 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     mm_vec3 velocity;
     const mm_mat4d frame = predict_seat_frame(physics, seat, velocity);
     // Players who park get off the vehicle. At speed and at sea they stay aboard, as does whoever is picked up.
-    std::optional<mm_vec3d> floor = character.is_player() ? find_ground_exit(physics, character) : std::nullopt;
+    std::optional<mm_vec3d> floor =
+        character.is_player() ? find_ground_exit(physics, seat, character.user_record) : std::nullopt;
     if (!floor && seat.get_pose() == c_scene_vehicle_component_seat::pose_harness)
         floor = find_floor_beside_harness(physics, character, frame.columns[3].xyz);
     const mm_vec3d exit = floor ? *floor : find_seat_exit(physics, character, frame);

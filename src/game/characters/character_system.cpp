@@ -15,6 +15,7 @@
 #include "game/characters/held_line.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
+#include "game/characters/walking.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction.h"
 #include "network/events/character_events.h"
@@ -400,7 +401,7 @@ void c_character_system::update_character(const c_character_context& context, c_
         record_path(context.scene, character);
     rejoin_leader(context, character);
     follow_waypoints(context, character);
-    update_walk(character);
+    update_walk(context, character);
     count_in_player_sensors(context.scene, character);
 
     if (character.has_survival_step())

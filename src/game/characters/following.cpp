@@ -631,24 +631,3 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     take_shortcut(character);
     rejoin_path(context, character);
 }
-
-void start_walk(c_scene_object_character& character, const mm_vec3d& target)
-{
-    constexpr double slowest = 0.5, longest = 1000; // meters per second and meters
-    const double distance = min(vec3d_distance(character.get_position(), target), longest);
-    character.walk = {target, static_cast<uint32_t>((5 + distance / slowest) * ticks_per_second)};
-}
-
-void update_walk(c_scene_object_character& character)
-{
-    constexpr double arrival = 0.5; // meters
-    if (character.walk.ticks_left == 0)
-        return;
-    --character.walk.ticks_left;
-    const mm_vec3d offset = character.walk.target - character.get_position();
-    if (character.action_state != e_character_action::free || character.record->pseudo_health <= 0 ||
-        std::hypot(offset.x, offset.z) < arrival)
-        character.walk.ticks_left = 0;
-    else
-        character.set_move_target(/*sprint*/ false, character.walk.target);
-}

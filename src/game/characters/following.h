@@ -11,9 +11,6 @@ double get_level_distance(const mm_vec3d& a, const mm_vec3d& b);
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint);
 // Adds a waypoint for the player's first follower once the player has moved 0.25 m.
 void record_path(const c_scene& scene, c_scene_object_character& leader);
-// Sends a character straight to a point, on foot.
-void start_walk(c_scene_object_character& character, const mm_vec3d& target);
-void update_walk(c_scene_object_character& character);
 // Has the follower stop on all machines.
 void send_stop_following(mm_network_api& network, const c_scene_object_character& follower);
 // Has a character go on following a player who has returned, or whose world has been restarted. Server only.

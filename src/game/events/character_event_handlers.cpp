@@ -8,6 +8,7 @@
 #include "game/characters/following.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
+#include "game/characters/walking.h"
 #include "game/events/event_handlers.h"
 #include "game/events/wildlife_event_handlers.h"
 #include "game/game_logic.h"

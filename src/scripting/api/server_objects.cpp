@@ -161,8 +161,7 @@ int server_set_creature_move_target(const c_script_call& call)
     const std::optional<mm_mat4d> place = call.placement(2);
     if (!place || !call.operators().find_object(call.id(1)))
         return call.results(false);
-    call.operators().set_move_target(call.network(), call.id(1), mat4d_get_translation(*place));
-    return call.results(true);
+    return call.results(call.operators().set_move_target(call.network(), call.id(1), mat4d_get_translation(*place)));
 }
 
 // ---- AI pilots. The setters return no value for an unknown object ----

@@ -9,6 +9,7 @@
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "physics/physics_scene_object.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
@@ -136,20 +137,27 @@ const c_item_data* c_script_operators::get_character_item(uint32_t id, uint32_t 
     return object && slot < c_character_inventory::slot_count ? &object->inventory.slots[slot] : nullptr;
 }
 
-void c_script_operators::set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target)
+bool c_script_operators::set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target)
 {
-    if (const c_scene_object_character* const character = scene.dynamics->find_character(id))
+    const c_scene_object_character* const character = scene.dynamics->find_character(id);
+    c_scene_object_creature* const creature = get_live_creature(find_object(id));
+    const bool is_animal = !character && creature;
+    if (const c_scene_vehicle_component_seat* const seat = get_seat(id); seat && (is_animal || !character->is_player()))
     {
-        if (const std::optional<mm_vec3d> ground = find_ground_exit(*scene.physics, *character);
-            ground && !character->is_player())
-            set_object_pos(network, id, *ground);
-        network.send_to_all<c_server_to_client_event_set_character_move_target>(id, target);
+        const c_physics_user_record& rider = is_animal ? *creature->body->get_owner() : character->user_record;
+        const std::optional<mm_vec3d> ground = find_ground_exit(*scene.physics, *seat, rider);
+        if (!ground)
+            return false;
+        set_object_pos(network, id, *ground);
     }
-    else if (c_scene_object_creature* const creature = get_live_creature(find_object(id)))
+    if (character)
+        network.send_to_all<c_server_to_client_event_set_character_move_target>(id, target);
+    else if (creature)
     {
         creature->set_behaviour_mode(e_creature_mode::go_to_point);
         creature->move_target = target;
     }
+    return true;
 }
 
 void c_script_operators::kill_character(const mm_network_peer* player)
@@ -158,10 +166,19 @@ void c_script_operators::kill_character(const mm_network_peer* player)
         scene.scripts->call_on_player_die(*player);
 }
 
+// Returns the seat of a character or a creature, or null.
+const c_scene_vehicle_component_seat* c_script_operators::get_seat(uint32_t id) const
+{
+    if (const c_scene_object_character* const character = scene.dynamics->find_character(id))
+        return character->seat;
+    const c_scene_object_creature* const creature = get_live_creature(find_object(id));
+    return creature ? creature->seat : nullptr;
+}
+
 std::optional<uint32_t> c_script_operators::get_character_vehicle(uint32_t id) const
 {
-    const c_scene_object_character* const character = scene.dynamics->find_character(id);
-    return character && character->seat ? std::optional(character->seat_link.vehicle_id) : std::nullopt;
+    const c_scene_vehicle_component_seat* const seat = get_seat(id);
+    return seat ? std::optional(seat->vehicle_id) : std::nullopt;
 }
 
 bool c_script_operators::set_seated(mm_network_api& network, uint32_t id, const c_script_component_key& key)

@@ -71,8 +71,8 @@ public:
     // Returns false unless the item fits the slot. The record changes in the next update.
     bool set_character_item(mm_network_api& network, uint32_t id, uint32_t slot, const c_item_data& item);
     const c_item_data* get_character_item(uint32_t id, uint32_t slot) const;
-    // Of a creature, or of a character who isn't a player's.
-    void set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target);
+    // Of a creature, or of a character who isn't a player's. Returns false if it can't leave its seat.
+    bool set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target);
     void kill_character(const mm_network_peer* player); // only calls "onPlayerDie"
     std::optional<uint32_t> get_character_vehicle(uint32_t id) const;
     // Requests the seat for a live character or creature. Returns false if it can't sit there.
@@ -212,6 +212,7 @@ public:
     bool tutorial = false; // only scripts read it
 
 private:
+    const c_scene_vehicle_component_seat* get_seat(uint32_t id) const;
     void report_removal(mm_network_api& network, std::vector<const c_vehicle_record*> removed);
 
     c_scene& scene;

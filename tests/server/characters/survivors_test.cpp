@@ -156,6 +156,39 @@ TEST_F(survivors, get_out_of_a_parked_car_when_a_script_sends_them_home)
         EXPECT_LT(std::abs(copy_on(*machine, survivor).get_position().x - home.x), 1);
 }
 
+TEST_F(survivors, walk_around_what_is_in_their_way)
+{
+    const struct
+    {
+        const char* name;
+        vehicle_design obstacle;
+        mm_vec3d start, target;
+    } cases[] = {
+        {"a block", vehicle_design().fill({-8, 0, -4}, {8, 8, 4}), {0.5, 1, -2}, {0, 1, 4}},
+        {"a corner",
+         vehicle_design().fill({-7, 0, 4}, {8, 8, 4}).fill({-8, 0, -8}, {-8, 8, 4}),
+         {-1, 1, 0},
+         {-4, 1, 2}},
+    };
+    mm_vec3d place = origin + mm_vec3d{15, 0.13, 0};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.name);
+        const uint32_t vehicle = session.place_vehicle(make_rigid_transform(place, {}), row.obstacle.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(vehicle));
+        const uint32_t survivor = add_survivor(place + row.start);
+        session.run(60);
+        session.network.send_to_all<c_server_to_client_event_set_character_move_target>(survivor, place + row.target);
+        session.run(600);
+        for (simulated_machine* const machine : machines)
+        {
+            const mm_vec3d left = copy_on(*machine, survivor).get_position() - place - row.target;
+            EXPECT_LT(std::hypot(left.x, left.z), 1);
+        }
+        place.x += 15;
+    }
+}
+
 TEST_F(survivors, step_off_the_head_of_somebody_whom_they_have_landed_on)
 {
     const uint32_t below = add_survivor(origin + mm_vec3d{1, 1, 0}), above = add_survivor(origin + mm_vec3d{1, 2.6, 0});
