@@ -28,17 +28,18 @@ void c_playlist_lua_script::register_api(lua_State* lua)
     register_functions(lua, "property", addon_property_functions, &context);
 }
 
+static constexpr std::string_view callback_names =
+    " httpReply onButtonPress onCharacterPickup onCharacterSit onCharacterUnsit onChatMessage onCreate "
+    "onCreaturePickup onCreatureSit onCreatureUnsit onCustomCommand onDestroy onEquipmentDrop "
+    "onEquipmentPickup onFireExtinguished onForestFireExtinguished onForestFireSpawned onMeteor "
+    "onObjectLoad onObjectUnload onOilSpill onPlayerDie onPlayerJoin onPlayerLeave onPlayerRespawn "
+    "onPlayerSit onPlayerUnsit onSpawnAddonComponent onTick onToggleMap onTornado onTsunami "
+    "onVehicleDamaged onVehicleDespawn onVehicleLoad onVehicleSpawn onVehicleTeleport onVehicleUnload "
+    "onVolcano onWhirlpool ";
+
 bool c_playlist_lua_script::is_callback(std::string_view name)
 {
-    constexpr std::string_view names =
-        " httpReply onButtonPress onCharacterPickup onCharacterSit onCharacterUnsit onChatMessage onCreate "
-        "onCreaturePickup onCreatureSit onCreatureUnsit onCustomCommand onDestroy onEquipmentDrop "
-        "onEquipmentPickup onFireExtinguished onForestFireExtinguished onForestFireSpawned onMeteor "
-        "onObjectLoad onObjectUnload onOilSpill onPlayerDie onPlayerJoin onPlayerLeave onPlayerRespawn "
-        "onPlayerSit onPlayerUnsit onSpawnAddonComponent onTick onToggleMap onTornado onTsunami "
-        "onVehicleDamaged onVehicleDespawn onVehicleLoad onVehicleSpawn onVehicleTeleport onVehicleUnload "
-        "onVolcano onWhirlpool ";
-    return names.find(" " + std::string(name) + " ") != names.npos;
+    return callback_names.find(" " + std::string(name) + " ") != name.npos;
 }
 
 // ---- Running ----
@@ -124,7 +125,18 @@ void c_playlist_lua_script::note_call_without_effect(const std::string& reason)
         log_line("%s", text.c_str());
 }
 
-// Reports the global functions that are named like callbacks, such as a misspelled "onPlayerJoined", if neither the
+// Returns whether the name is written like a callback's, or differs from one only in its capitals.
+static bool looks_like_callback(std::string_view name)
+{
+    if (c_playlist_lua_script::is_callback(name))
+        return false;
+    if (name.size() > 2 && name.starts_with("on") && name[2] >= 'A' && name[2] <= 'Z')
+        return true;
+    const mm_string wanted = mm_string(" " + std::string(name) + " ").to_lower();
+    return mm_string(callback_names).to_lower().view().find(wanted.view()) != name.npos;
+}
+
+// Reports the global functions that are named like callbacks, such as "onPlayerJoined" or "OnTick", if neither the
 // game nor the script calls them. A script that mentions one again, or reads its globals by name, may call it.
 void c_playlist_lua_script::report_uncalled_functions(std::string_view source)
 {
@@ -138,8 +150,7 @@ void c_playlist_lua_script::report_uncalled_functions(std::string_view source)
                 continue;
             const std::string_view name = lua_tostring(lua, -2);
             const size_t place = source.find(name);
-            if (name.size() > 2 && name.starts_with("on") && name[2] >= 'A' && name[2] <= 'Z' && !is_callback(name) &&
-                place != source.npos && place == source.rfind(name))
+            if (looks_like_callback(name) && place != source.npos && place == source.rfind(name))
                 uncalled.emplace(name);
         }
     };

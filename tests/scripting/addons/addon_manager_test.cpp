@@ -141,6 +141,15 @@ TEST_F(addon_manager, reports_the_first_mistake_of_a_playlist)
          "vehicle_parent_id=\"1\"/></components>"
          "</l></locations></locations></playlist>",
          "vehicle_parent_id=\"1\" in <c id=\"2\"> is no vehicle of its location"},
+        {"<playlist><locations><locations><l><components><c id=\"1\" component_type=\"3\"/><c id=\"1\" "
+         "component_type=\"3\"/><c vehicle_parent_id=\"1\"/></components></l></locations></locations></playlist>",
+         "several components have id=\"1\""},
+        {"<playlist><locations><locations><l><components><c component_type=\"7\"/></components></l></locations>"
+         "</locations></playlist>",
+         "component_type=\"7\" does nothing"},
+        {"<playlist><locations><locations><l><components><c id=\"4\"><spawn_bounds><min x=\"5\"/><max x=\"-5\"/>"
+         "</spawn_bounds></c></components></l></locations></locations></playlist>",
+         "the spawn_bounds in <c id=\"4\"> have a larger number in min than in max"},
         {"<playlist><locations><locations><l><components><c id=\"2\" vehicle_parent_id=\"1\"/><c id=\"1\" "
          "component_type=\"3\"/></components></l></locations></locations></playlist>",
          nullptr}};

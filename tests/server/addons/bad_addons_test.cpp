@@ -41,6 +41,8 @@ TEST_F(bad_addons, function_that_nothing_calls_is_named)
         addon.script.start(source);
     EXPECT_EQ(count_occurrences(log.text(), "the game never calls it"), 1u) << log.text();
     EXPECT_THAT(log.text(), HasSubstr("a function \"onPlayerJoined\""));
+    addon.script.start("function OnCreate() end function httpreply() end function Only() end");
+    EXPECT_EQ(count_occurrences(log.text(), "the game never calls it"), 3u) << log.text();
 }
 
 TEST_F(bad_addons, administrators_read_once_which_function_nothing_calls)
