@@ -156,7 +156,7 @@ def take_pictures(build, root, names):
         for path in sorted((PROJECT / "rom/data/vehicles").glob("*.xml")):
             is_submarine = path.stem == "submarine"
             if (names and path.stem not in names and not (is_submarine and "inside_hold" in names) or
-                    "locomotive" in path.stem or "train" in path.stem):
+                    path.stem == "train"):  # It needs a track.
                 continue
             is_afloat = re.search("boat|ship|submarine", path.stem)
             vehicle = player.ask("spawn {}{} {} {} {}".format(path, "@" if is_afloat else "", *(BERTH if is_afloat else PAD)),

@@ -5,7 +5,7 @@
 
 const char* const c_server_options::help =
     "Options:\n"
-    "  +server_dir FOLDER      the folder for the config and the saves\n"
+    "  +server_dir FOLDER      the world's folder, for the config, the saves and your addons\n"
     "  +bind_ip ADDRESS        the IPv4 address to listen on, such as 192.0.2.7; 0.0.0.0, the default, is all\n"
     "  +script_http_port N     lets scripts in players' vehicles use this port of localhost; may be repeated\n"
     "  +show_debug_output yes  logs what scripts print\n"
