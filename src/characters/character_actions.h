@@ -37,10 +37,6 @@ c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& com
 // ---- Seats ----
 
 mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat); // the occupant's frame in the world
-// Returns a free place to stand next to the seat, or to crouch if its cabin is too low. Returns the seat's position if
-// there is none.
-mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
-                        const mm_mat4d& seat_frame);
 // Returns a free place on the ground beside the rider's seat, if the vehicle stands still there.
 std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_vehicle_component_seat& seat,
                                          const c_physics_user_record& rider);

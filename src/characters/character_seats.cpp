@@ -2,6 +2,7 @@
 #include "characters/character_actions.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <optional>
 
@@ -11,12 +12,14 @@
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 static constexpr int32_t seat_impact_cooldown = 20; // ticks; sitting down and getting up change the velocity at once
 static constexpr float max_parked_speed = 1;        // m/s
+static constexpr double max_seat_drop = 2;          // m, from a seat to a floor
 
 mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat)
 {
@@ -159,51 +162,168 @@ static bool has_elbow_room(mm_physics_scene& physics, const c_scene_object_chara
                                });
 }
 
-// Returns the roomiest place in the cabin beside a seat with a roof above it, and there the one that is most ahead.
-static std::optional<mm_vec3d> find_place_under_roof(mm_physics_scene& physics,
-                                                     const c_scene_object_character& character,
-                                                     const mm_mat4d& seat_frame, const mm_vec3d& knee)
+namespace
 {
-    constexpr double max_roof_height = 2, max_drop = 2; // m
-    const mm_vec3d& seat = seat_frame.columns[3].xyz;
-    mm_raycast_hit hit;
-    if (!cast_character_ray(physics, character, {seat, seat + mm_vec3d{0, max_roof_height, 0}}, hit))
-        return std::nullopt;
-    const auto is_behind_wall = [&](const mm_vec3d& place)
+// Finds a place to stand or crouch beside a seat, on a floor that moves along with it.
+class c_place_aboard_search
+{
+public:
+    // The frame and the velocity are the seat's when the rays are cast.
+    c_place_aboard_search(mm_physics_scene& physics, const c_scene_object_character& character,
+                          const c_scene_vehicle_component_seat& seat, const mm_mat4d& frame, const mm_vec3& velocity)
+        : physics(physics),
+          character(character),
+          seat(seat),
+          frame(frame),
+          to_frame(mat4d_inverse(frame)),
+          velocity(velocity)
     {
-        const mm_vec3d beside = {place.x, seat.y, place.z};
-        return cast_character_ray(physics, character, {seat + knee, beside + knee}, hit);
-    };
-    const auto get_way_ahead = [&](const mm_vec3d& place)
-    { return vec3d_dot(place - seat, seat_frame.columns[2].xyz); };
-    for (const bool is_crouching : {false, true})
-    {
-        for (const double reach : {1.0, 0.8, 0.65, 0.5})
-        {
-            auto places = find_floors_around(physics, character, seat, reach, max_drop, is_crouching);
-            std::erase_if(places,
-                          [&](const mm_vec3d& place) {
-                              return is_behind_wall(place) || !has_elbow_room(physics, character, place, is_crouching);
-                          });
-            if (!places.empty())
-                return *std::ranges::max_element(places, {}, get_way_ahead);
-        }
     }
+    std::optional<mm_vec3d> find() const;
+
+private:
+    struct c_place
+    {
+        mm_vec3d position; // of the standing character
+        double x, z;       // to the right of the seat and ahead of it
+        double rise;       // of the floor above the seat's foot
+    };
+
+    std::vector<c_place> find_floors() const;
+    std::optional<c_place> find_floor(double x, double z) const;
+    bool is_floor(const mm_raycast_hit& hit) const;
+    bool is_way_free(const c_place& place) const;
+    bool is_seat(const mm_vec3d& point) const;
+    bool has_floor_around(const c_place& place, double distance) const;
+
+    mm_physics_scene& physics;
+    const c_scene_object_character& character;
+    const c_scene_vehicle_component_seat& seat;
+    const mm_mat4d frame, to_frame;
+    const mm_vec3 velocity;
+    const double foot =
+        (seat.definition->voxel_min.y - 0.5) * voxel_size - seat.definition->seat_offset.y; // in the frame
+    static constexpr double knee_height = 0.3;                                              // above the floor
+};
+
+std::optional<mm_vec3d> c_place_aboard_search::find() const
+{
+    // Floors at the height of the seat's foot come before steps down, and those before furniture.
+    constexpr double step = 0.15;
+    constexpr struct
+    {
+        double min_rise, max_rise;
+        bool is_crouching;
+    } kinds[] = {{-step, step, false},
+                 {-step, step, true},
+                 {-max_seat_drop, -step, false},
+                 {step, DBL_MAX, false},
+                 {-max_seat_drop, -step, true}};
+    constexpr double distances[] = {0.45, c_scene_object_character::radius, 0.1}; // to the floor's edge or a wall
+
+    const std::vector<c_place> places = find_floors();
+    for (const auto& [min_rise, max_rise, is_crouching] : kinds)
+        for (const double distance : distances)
+            for (const c_place& place : places)
+                if (place.rise >= min_rise && place.rise <= max_rise && has_floor_around(place, distance) &&
+                    has_elbow_room(physics, character, place.position, is_crouching))
+                    return place.position;
     return std::nullopt;
 }
 
-mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
-                        const mm_mat4d& seat_frame)
+// Returns the floors within reach, the nearest first, and among those the ones ahead.
+std::vector<c_place_aboard_search::c_place> c_place_aboard_search::find_floors() const
+{
+    constexpr double min_reach = 0.5, max_reach = 1.35, reach_step = 0.1;
+    constexpr int direction_count = 24;
+    std::vector<c_place> places;
+    for (double reach = min_reach; reach < max_reach; reach += reach_step)
+        for (int i = 0; i < direction_count; ++i)
+        {
+            const double angle = (i % 2 == 0 ? i : -i - 1) * pi / direction_count;
+            const std::optional<c_place> place = find_floor(std::sin(angle) * reach, std::cos(angle) * reach);
+            if (place && is_way_free(*place))
+                places.push_back(*place);
+        }
+    return places;
+}
+
+std::optional<c_place_aboard_search::c_place> c_place_aboard_search::find_floor(double x, double z) const
+{
+    const mm_vec3d beside = frame * mm_vec3d{x, 0, z};
+    mm_raycast_hit hit;
+    if (!cast_character_ray(physics, character, {beside, beside - mm_vec3d{0, max_seat_drop, 0}}, hit) ||
+        !is_floor(hit))
+        return std::nullopt;
+    return c_place{hit.point + mm_vec3d{0, c_scene_object_character::half_height, 0}, x, z,
+                   (to_frame * hit.point).y - foot};
+}
+
+bool c_place_aboard_search::is_floor(const mm_raycast_hit& hit) const
+{
+    constexpr double max_depth = 0.1; // of the sea above the ground
+    const bool is_person = hit.object && hit.object->owner && hit.object->owner->kind == e_physics_user::character;
+    if (is_person || (is_ground(hit) && hit.point.y < -max_depth))
+        return false;
+    const mm_vec3 floor_velocity =
+        hit.object
+            ? hit.object->get_point_velocity(vec3_init_from_vec3d(hit.point - hit.object->transform.columns[3].xyz))
+            : mm_vec3();
+    return vec3_length(floor_velocity - velocity) < max_parked_speed;
+}
+
+// Returns whether nothing but the seat itself, such as its back, is in the way of the legs and the body.
+bool c_place_aboard_search::is_way_free(const c_place& place) const
+{
+    constexpr double depth = 0.02; // into what the ray hits
+    for (const double height : {foot + max(place.rise, 0.0) + knee_height, 0.0})
+    {
+        const mm_vec3d from = frame * mm_vec3d{place.x, height, place.z}, to = frame * mm_vec3d{0, height, 0};
+        mm_raycast_hit hit;
+        if (cast_character_ray(physics, character, {from, to}, hit) &&
+            !(hit.object == seat.body->physics_object && is_seat(hit.point + vec3d_normalized(to - from) * depth)))
+            return false;
+    }
+    return true;
+}
+
+bool c_place_aboard_search::is_seat(const mm_vec3d& point) const
+{
+    const mm_vec3d in_body = seat.get_seat_frame() * (to_frame * point);
+    return seat.body->find_component_at_voxel(
+               position_to_voxel(in_body + vec3d_init_from_vec3(seat.body->centre_of_mass))) == &seat;
+}
+
+bool c_place_aboard_search::has_floor_around(const c_place& place, double distance) const
+{
+    constexpr double max_step = 0.1;
+    const double height = foot + place.rise + knee_height;
+    mm_raycast_hit hit;
+    for (const auto& [x, z] : {std::pair{distance, 0.0}, {-distance, 0.0}, {0.0, distance}, {0.0, -distance}})
+    {
+        const std::optional<c_place> floor = find_floor(place.x + x, place.z + z);
+        if (!floor || std::abs(floor->rise - place.rise) > max_step ||
+            cast_character_ray(
+                physics, character,
+                {frame * mm_vec3d{place.x, height, place.z}, frame * mm_vec3d{floor->x, height, floor->z}}, hit))
+            return false;
+    }
+    return true;
+}
+} // namespace
+
+// Returns a free place next to a seat that has none aboard, or the seat's position if there is none.
+static mm_vec3d find_place_off_board(mm_physics_scene& physics, const c_scene_object_character& character,
+                                     const mm_mat4d& seat_frame)
 {
     constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
     constexpr mm_vec3d directions[] = {{0, 0, 1}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 1, 0}};
 
-    constexpr double max_drop = 2; // m
     struct c_search
     {
         bool needs_floor, is_over_walls;
     };
-    // In flight, crews stay aboard. They leave over a wall only where nobody can stand up or crouch under a roof.
+    // At sea and in flight, they would rather stand on the seat. They leave over a wall only if there is no other way.
     constexpr c_search searches[] = {{true, false}, {false, false}, {false, true}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
@@ -211,9 +331,6 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     mm_raycast_hit hit;
     for (const c_search& search : searches)
     {
-        if (search.is_over_walls)
-            if (const std::optional<mm_vec3d> place = find_place_under_roof(physics, character, seat_frame, knee))
-                return *place;
         for (const mm_vec3d& direction : directions)
         {
             const mm_vec3d beside = seat_frame * direction;
@@ -221,7 +338,7 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
             if (cast_character_ray(physics, character, {seat, beside}, hit) ||
                 (needs_leg_room && cast_character_ray(physics, character, {seat + knee, beside + knee}, hit)) ||
                 (search.needs_floor &&
-                 !cast_character_ray(physics, character, {beside, beside - mm_vec3d{0, max_drop, 0}}, hit)))
+                 !cast_character_ray(physics, character, {beside, beside - mm_vec3d{0, max_seat_drop, 0}}, hit)))
                 continue;
             // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
             const mm_vec3d exit =
@@ -309,7 +426,9 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
         character.is_player() ? find_ground_exit(physics, seat, character.user_record) : std::nullopt;
     if (!floor && seat.get_pose() == c_scene_vehicle_component_seat::pose_harness)
         floor = find_floor_beside_harness(physics, character, frame.columns[3].xyz);
-    const mm_vec3d exit = floor ? *floor : find_seat_exit(physics, character, frame);
+    if (!floor)
+        floor = c_place_aboard_search(physics, character, seat, frame, velocity).find();
+    const mm_vec3d exit = floor ? *floor : find_place_off_board(physics, character, frame);
 
     physics.destroy_constraint_fixed(seat.seat_constraint);
     seat.vacate();

@@ -75,7 +75,7 @@ struct low_cabin : shared_world
             EXPECT_NEAR(copy.get_position().y, inside.y, 0.06) << reason;
             EXPECT_LT(vec3d_distance(copy.get_position(), start), 0.05) << reason;
             EXPECT_LT(std::abs(copy.get_position().x - inside.x), 1.2) << reason;
-            EXPECT_LT(std::abs(copy.get_position().z - inside.z - 1), 1.7) << reason;
+            EXPECT_LT(std::abs(copy.get_position().z - inside.z - 1), 1.75) << reason; // a wall gives a little
         }
     }
 

@@ -1,5 +1,8 @@
 #include "vehicle/components/crew/seat.h"
 
+#include <filesystem>
+#include <set>
+
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "platform/input/input_action.h"
@@ -40,23 +43,33 @@ struct seated_player : testing::Test
     c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
 };
 
-// Has a player sit down in each seat and get up again, and then calls the function with them.
+std::vector<crew_seat*> find_seats(const c_scene_vehicle& vehicle)
+{
+    std::vector<crew_seat*> seats;
+    for (const auto& body : vehicle.bodies)
+        for (c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
+            if (auto* const seat = dynamic_cast<crew_seat*>(part))
+                seats.push_back(seat);
+    return seats;
+}
+
+// Has a player sit down in each seat and get up again, and then calls the function with them, and with the seat if it
+// takes that.
 template <class function> void leave_each_seat(vehicle_rig& rig, const c_scene_vehicle& vehicle, function check)
 {
     c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
     player.create_physics_body(rig.physics, false);
-    bool has_seat = false;
-    for (c_scene_vehicle_component_dynamic_base* const part : vehicle.bodies[0]->dynamic_components)
+    const std::vector<crew_seat*> seats = find_seats(vehicle);
+    EXPECT_FALSE(seats.empty());
+    for (crew_seat* const seat : seats)
     {
-        auto* const seat = dynamic_cast<crew_seat*>(part);
-        if (!seat)
-            continue;
-        has_seat = true;
         ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
         ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
-        check(player);
+        if constexpr (std::is_invocable_v<function, const c_scene_object_character&, const crew_seat&>)
+            check(player, *seat);
+        else
+            check(player);
     }
-    EXPECT_TRUE(has_seat);
     rig.physics.apply_commands(); // some refer to the player
 }
 } // namespace
@@ -170,6 +183,53 @@ TEST(seat_exit, crews_of_aircraft_stay_aboard_in_flight)
                     << name << " " << place.x << " " << place.z;
             });
     }
+}
+
+// On land or in the air, whether the vehicle is an example or comes with a mission.
+TEST(seat_exit, crews_of_moving_vehicles_get_up_onto_the_floor_at_their_feet)
+{
+    constexpr float speed = 5; // m/s
+    constexpr double step = 0.15;
+    std::set<std::string> seated;
+    for (const auto& file : std::filesystem::recursive_directory_iterator("rom/data"))
+    {
+        const std::string folder = file.path().parent_path().string(), name = file.path().stem().string();
+        if (file.path().extension() != ".xml" || (folder != "rom/data/vehicles" && !name.starts_with("vehicle_")))
+            continue;
+        for (const bool has_ground : {true, false})
+        {
+            vehicle_rig rig;
+            mm_mat4d frame;
+            frame.columns[3].xyz = {0, 100, 0};
+            const c_scene_vehicle& vehicle =
+                rig.spawn((std::ostringstream() << std::ifstream(file.path()).rdbuf()).str(), frame);
+            if (vehicle.is_static || find_seats(vehicle).empty())
+                continue;
+            seated.insert(name);
+            if (has_ground)
+                rig.add_ground(100 + (vehicle.voxel_min.y - 0.5) * voxel_size);
+            rig.tick(1);
+            for (const auto& body : vehicle.bodies)
+                body->physics_object->linear_velocity = {0, 0, speed};
+            leave_each_seat(
+                rig, vehicle,
+                [&](const c_scene_object_character& player, const crew_seat& seat)
+                {
+                    SCOPED_TRACE(name + ", " + seat.get_name().c_str() + " at " +
+                                 std::to_string(seat.voxel_position.x));
+                    const mm_vec3d place = player.get_position();
+                    mm_raycast_hit floor;
+                    ASSERT_TRUE(cast_character_ray(rig.physics, player, {place, place - mm_vec3d{0, 2, 0}}, floor));
+                    const c_physics_user_record* const owner = floor.object ? floor.object->owner : nullptr;
+                    EXPECT_TRUE(owner && owner->id == vehicle.vehicle_id) << "overboard";
+                    // The submarine's seats fill its cabin, below the tower. The mission's bed has no floor.
+                    const bool is_on_seat = name == "submarine" || seat.get_pose() == crew_seat::pose_lying;
+                    const double foot = seat.get_world_position({0, -voxel_size / 2, 0}).y;
+                    EXPECT_NEAR(floor.point.y, foot + (is_on_seat ? voxel_size : 0), step);
+                });
+        }
+    }
+    EXPECT_GE(seated.size(), 10u);
 }
 
 // The harness hangs outside an open door, and turns with its hook.
