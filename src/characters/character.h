@@ -335,7 +335,7 @@ public:
     bool is_climbing_key_held = false; // since it left a ladder; the key would lead it off the deck again
     mm_physics_constraint* ladder_constraint = nullptr;   // a slider that reads 0 in the ladder's middle
     float ladder_speed = 0;                               // as last posted to the slider's motor
-    uint32_t ladder_foot_ticks = 0;                       // for which it has climbed down without leaving the ground
+    uint32_t ladder_stop_ticks = 0;                       // for which it has climbed against the ground or a ceiling
     c_scene_vehicle_component_handle* handle_1 = nullptr; // right hand
     c_scene_vehicle_component_handle* handle_2 = nullptr; // left hand
     bool grip_flag_1 = false;                             // a firm grip

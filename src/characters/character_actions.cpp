@@ -199,7 +199,7 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     physics.set_overlap_group(character.get_body(), climber_overlap_group);
     physics.set_friction(character.get_body(), 0);
     character.ladder_speed = 0;
-    character.ladder_foot_ticks = 0;
+    character.ladder_stop_ticks = 0;
     character.is_leaving_ladder = character.has_friction = false;
     character.ladder = ladder;
     segment.climbers.push_back(&character);
@@ -215,7 +215,32 @@ uint32_t get_ladder_vehicle_id(const c_scene_object_character& character)
     return link.is_attached ? link.vehicle_id : UINT32_MAX;
 }
 
-// Sets a climber who leaves the upper end of a ladder on the deck beside it, unless the exit direction leads there.
+// Returns the floors beside a climber, at most `max_drop` below their position.
+static std::vector<mm_vec3d> find_landings(mm_physics_scene& physics, const c_scene_object_character& character,
+                                           double max_drop, bool is_crouching)
+{
+    for (const double step : {1.0, 1.5}) // a wave may have tilted the ladder away from the deck
+        if (auto places =
+                find_floors_around(physics, character, character.get_position(), step, max_drop, is_crouching);
+            !places.empty())
+            return places;
+    return {};
+}
+
+std::vector<mm_vec3d> find_landings_below_ceiling(mm_physics_scene& physics, const c_scene_object_character& character)
+{
+    constexpr double half_height = c_scene_object_character::half_height;
+    constexpr double clearance = 0.15, max_drop = half_height + 0.05; // not below the soles
+    const mm_vec3d position = character.get_position();
+    mm_raycast_hit ceiling;
+    const mm_ray upwards = {position, position + mm_vec3d{0, half_height + clearance, 0}};
+    return cast_character_ray(physics, character, upwards, ceiling)
+               ? find_landings(physics, character, max_drop, /*is_crouching*/ true)
+               : std::vector<mm_vec3d>();
+}
+
+// Sets a climber who leaves the upper end of a ladder on the deck beside it, unless the exit direction leads there. In
+// a low loft, they crouch.
 static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                             const mm_vec3& exit_velocity)
 {
@@ -227,14 +252,17 @@ static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character&
     const mm_vec3d way = vec3d_init_from_vec3({exit_velocity.x, 0, exit_velocity.z});
     const double axis_y = get_ladder_axis(character).y;
     const double height = character.ladder_constraint->get_value() * (axis_y < 0 ? -1 : 1);
-    if (character.is_driven || way == mm_vec3d() || std::abs(axis_y) < min_slope ||
-        height < character.ladder.segment->reach / 2 - end_margin)
+    if (character.is_driven || way == mm_vec3d() || std::abs(axis_y) < min_slope)
         return;
     const mm_vec3d top = character.get_position();
     std::vector<mm_vec3d> places;
-    for (const double step : {1.0, 1.5}) // a wave may have tilted the ladder away from the deck
-        if (places.empty())
-            places = find_floors_around(physics, character, top, step, max_drop);
+    const bool is_at_end = height > character.ladder.segment->reach / 2 - end_margin;
+    if (is_at_end)
+        places = find_landings(physics, character, max_drop, /*is_crouching*/ false);
+    const bool is_low = places.empty();
+    if (is_low)
+        places = is_at_end ? find_landings(physics, character, max_drop, /*is_crouching*/ true)
+                           : find_landings_below_ceiling(physics, character);
     // At a dock, the boat behind the climber is within reach, too. The ladder leads to the floor that it hangs on.
     const c_scene_ladder_segment& segment = *character.ladder.segment;
     const mm_vec3d outward =
@@ -249,7 +277,7 @@ static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character&
     if (inward == mm_vec3d())
         return;
     inward = vec3d_normalized(inward);
-    if (vec3d_dot(vec3d_normalized(way), inward) > max_angle)
+    if (!is_low && vec3d_dot(vec3d_normalized(way), inward) > max_angle)
         return;
     mm_mat4d placement = character.transform;
     placement.columns[3].xyz =
@@ -274,6 +302,7 @@ void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_char
     character.record->attach_state.scene_ladder = {};
     character.record->attach_state.vehicle_ladder = {};
     character.update_collision_flags(physics);
+    character.stand_or_crouch(physics);
     physics.set_impulse_clamped(character.get_body(), exit_velocity * ticks_per_second, {}, true, max_exit_velocity,
                                 ticks_per_second);
 }

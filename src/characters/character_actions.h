@@ -53,6 +53,8 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
 mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_vec3d& position);
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder);
+// Returns the places where a climber whose head is at a ceiling can crouch, such as in a low loft.
+std::vector<mm_vec3d> find_landings_below_ceiling(mm_physics_scene& physics, const c_scene_object_character& character);
 // An exit velocity of 400 pushes the character off at 6.7 m/s.
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                   const mm_vec3& exit_velocity);

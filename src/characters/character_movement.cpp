@@ -404,8 +404,13 @@ void c_character_movement::climb() const
         std::abs(axis.y) > min_slope ? axis.y : vec3d_dot(axis, character.get_look_frame().columns[2].xyz);
     const float wanted = direction.y * (forward < 0 ? -speed : speed);
     character.wanted_speed = std::abs(wanted);
-    const bool is_at_foot = wanted * axis.y < 0 && std::abs(axis.y) > min_slope && character.is_grounded;
-    character.ladder_foot_ticks = is_at_foot ? character.ladder_foot_ticks + 1 : 0;
+    constexpr double clearance = 0.1;
+    const double rise = std::abs(axis.y) > min_slope ? wanted * axis.y : 0;
+    mm_raycast_hit ceiling;
+    const bool is_stopped = rise < 0   ? character.is_grounded
+                            : rise > 0 ? cast(position, {0, half_height + clearance, 0}, ceiling)
+                                       : false;
+    character.ladder_stop_ticks = is_stopped ? character.ladder_stop_ticks + 1 : 0;
     if (std::exchange(character.ladder_speed, wanted) != wanted)
         physics.set_constraint_slider_power(character.ladder_constraint, true, wanted,
                                             c_scene_object_character::ladder_force);

@@ -202,15 +202,24 @@ void snap_to_ground(const c_character_context& context, c_scene_object_character
     move_to(context, character, position);
 }
 
-// The ground stops a player who climbs down to it. If they go on downwards, they let go.
-void leave_ladder_at_foot(const c_character_context& context, c_scene_object_character& character)
+// The ground stops a player who climbs down to it, and the ceiling one who climbs into a low loft. If they go on, they
+// let go.
+void leave_ladder_at_stop(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr uint32_t min_ticks = 15; // of which half are the last step down
     if (!character.is_local || !character.is_on_ladder() || character.is_leaving_ladder ||
-        character.ladder_foot_ticks < min_ticks)
+        character.ladder_stop_ticks < min_ticks)
         return;
+    constexpr float speed = 10;
+    mm_vec3 letting_go = {0, speed, 0};
+    if (character.ladder_speed * get_ladder_axis(character).y > 0)
+    {
+        character.ladder_stop_ticks = 0;
+        if (find_landings_below_ceiling(context.physics, character).empty())
+            return;
+        letting_go = -character.tail_offset * speed;
+    }
     character.is_leaving_ladder = true;
-    constexpr mm_vec3 letting_go = {0, 10, 0};
     send_record<c_client_to_server_request_detach_from_ladder>(context.network.requests, character.record->id,
                                                                letting_go);
 }
@@ -394,7 +403,7 @@ void c_character_system::update_character(const c_character_context& context, c_
     if (character.is_simulated_here())
     {
         leave_ladder_at_ends(context, character);
-        leave_ladder_at_foot(context, character);
+        leave_ladder_at_stop(context, character);
     }
     apply_character_attachment_state(context, character);
     if (character.is_player())

@@ -232,6 +232,41 @@ TEST_F(shared_world, climbers_land_on_the_deck_that_the_ladder_hangs_on)
     EXPECT_GT(own(ada).get_position().z, place.z);
 }
 
+// A ladder leads to the loft's edge, or through a hole in its floor up to the roof, which stops the climber.
+TEST_F(shared_world, climbers_crouch_in_a_loft_that_is_too_low_to_stand_in)
+{
+    constexpr int floor = 11, roof = floor + 6;
+    constexpr struct
+    {
+        int ladder_end, min_z, max_z; // of the ladder and the loft's floor
+    } cases[] = {{floor, 1, 12}, {roof - 1, -15, -4}};
+    for (const auto& [ladder_end, min_z, max_z] : cases)
+    {
+        SCOPED_TRACE(ladder_end);
+        const mm_vec3d place = origin + mm_vec3d{0, 0.2, ladder_end * 2.0};
+        vehicle_design design;
+        for (int y = 0; y <= ladder_end; ++y)
+            design.add("ladder", {0, y, 0}).turn("1,0,0,0,0,-1,0,1,0");
+        design.fill({-8, floor, min_z}, {8, floor, max_z}).fill({-8, roof, -15}, {8, roof, 12});
+        const uint32_t id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        teleport(ada, place + mm_vec3d{0, 0.8, -1});
+        ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, {}}, -1);
+        ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+        face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+        hold(ada, {character_button_up});
+        EXPECT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+        hold(ada, {});
+        session.run(60);
+        for (simulated_machine* const machine : machines)
+        {
+            const c_scene_object_character& copy = copy_on(*machine, id_of(ada));
+            EXPECT_TRUE(copy.is_crouching);
+            EXPECT_NEAR(copy.get_position().y, place.y + (floor + 0.5) * voxel_size + 0.8, 0.1);
+        }
+    }
+}
+
 // The reports from before still arrive afterwards. A climber who is flung heels the boat.
 TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
 {
