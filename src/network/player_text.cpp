@@ -79,13 +79,26 @@ constexpr std::pair<std::string_view, std::string_view> look_alikes[] = {
     {"Оо", "o"}, {"Рр", "p"}, {"г", "r"},  {"Т", "t"},  {"µ", "u"}, {"Хх", "x"},   {"Уу", "y"}, {"Зз", "3"}, {"¦", "|"},
     {"Ё", "Ë"},  {"ё", "ë"},  {"Ї", "Ï"},  {"ї", "ï"},  {"Đ", "Ð"}, {"Ș", "Ş"},    {"ș", "ş"}};
 
-// Returns what players see of a name, in lower case and with Latin letters for all that look like them.
+// Returns the length of the style tag that the text begins with, such as "<3>", or 0.
+size_t get_tag_length(std::string_view text)
+{
+    const size_t end = text.starts_with('<') ? text.find_first_not_of("0123456789", 1) : text.npos;
+    return end != text.npos && text[end] == '>' ? end + 1 : 0;
+}
+
+// Returns what players see of a name, in lower case and with Latin letters for all that look like them. Some lines of
+// the interface show no style tags.
 std::string get_shown_text(std::string_view text)
 {
     std::string shown;
     for (size_t i = 0; i < text.size(); ++i)
     {
         const char c = text[i];
+        if (const size_t tag_length = get_tag_length(text.substr(i)))
+        {
+            i += tag_length - 1;
+            continue;
+        }
         if (c >= 'A' && c <= 'Z')
             shown += static_cast<char>(c + ('a' - 'A'));
         else if ((c > ' ' && c < '\x7F') || (c == ' ' && !shown.ends_with(' ')))

@@ -52,6 +52,10 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {"5525300927033201619", "Player"},
         {"Eve ?1kick, account 3", "Eve kick, account"},
         {"Eve ?x, acc?ount 3", "Eve x, account"},
+        {"Ada<3>", "Ada<3> (2)"}, // a style tag, which some lines don't show
+        {"A<>da", "A<>da (2)"},
+        {"[<1>Server]", "1Server"},
+        {"Ada <3", "Ada <3"},
         {"Accountant 007", "Accountant 007"},
         {"Eve 24.12.2001", "Eve 24.12.2001"},
     };
