@@ -124,12 +124,16 @@ static void extinguish_trees(c_scene& scene)
     scene.trees->apply_water(*scene.water_trails);
 }
 
-static void ignite_trees_near_flares(c_scene& scene)
+// Burnt trees don't grow again, so a flare of a player who may not build sets none on fire.
+static void ignite_trees_near_flares(c_scene& scene, mm_network_api& network)
 {
     for (const mm_shared_ptr<c_scene_flare>& flare : scene.flares_and_lights->flares)
     {
-        if (flare->state == c_scene_flare::e_state::burning && !flare->is_smoke)
-            scene.trees->ignite_nearest_tree(scene, flare->position, /*radius*/ 1);
+        const uint64_t account = flare->thrower_account;
+        const bool may_ignite = account == 0 || network.settings.is_authorized(account);
+        if (may_ignite && flare->state == c_scene_flare::e_state::burning && !flare->is_smoke &&
+            scene.trees->ignite_nearest_tree(scene, flare->position, /*radius*/ 1))
+            log_forest_fire(scene, network, {.account = account}, flare->position);
     }
 }
 
@@ -309,7 +313,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (g_is_server)
     {
         extinguish_trees(*this);
-        ignite_trees_near_flares(*this);
+        ignite_trees_near_flares(*this, network);
     }
     update_weapons(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / ticks_per_second);

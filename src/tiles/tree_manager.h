@@ -143,9 +143,11 @@ public:
     void ignite_tree(c_scene& scene, tree_cell& cell, uint32_t index, uint8_t level);
     void extinguish_tree(tree_cell& cell, uint32_t index);
     void extinguish_all();
-    void ignite_nearest_tree(c_scene& scene, const mm_vec3d& position, float radius); // within the position's cell
+    // Within the position's cell. Returns false if there is none that can burn.
+    bool ignite_nearest_tree(c_scene& scene, const mm_vec3d& position, float radius);
     // Fells and ignites trees at random on the server, and pushes fallen ones everywhere.
-    void on_explosion(c_scene& scene, const mm_vec3d& position, float radius, float strength);
+    // Returns whether it has set a tree on fire.
+    bool on_explosion(c_scene& scene, const mm_vec3d& position, float radius, float strength);
     void apply_water(c_particle_water_trail_list& water);
 
     // ---- Events from the server ----

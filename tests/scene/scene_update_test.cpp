@@ -14,6 +14,7 @@
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
+#include "support/captured_log.h"
 #include "tiles/tree_manager.h"
 
 #include <gtest/gtest.h>
@@ -78,6 +79,34 @@ TEST(scene_update, only_the_server_ignites_trees_near_flares)
         EXPECT_EQ(!scene.trees->cells[0]->burning.empty(), is_server);
     }
     g_is_server = false;
+}
+
+// Burnt trees don't grow again.
+TEST(scene_update, flares_of_players_who_may_not_build_ignite_no_tree)
+{
+    mm_platform platform;
+    mm_p2p_service service;
+    mm_network_api network{service};
+    network.settings.authorized = {5};
+    g_is_server = true;
+    const captured_log log;
+    for (const uint64_t account : {4, 5, 0}) // 0 is nobody, as for those of a vehicle
+    {
+        c_scene scene;
+        scene.clock->prepare();
+        scene.physics->init(nullptr, nullptr);
+        for (const double x : {3, 4})
+            scene.trees->add_tree(1, {x, 20, 0});
+        const mm_shared_ptr<c_scene_flare> flare = scene.flares_and_lights->add_flare(
+            *scene.particles, {3.5, 20, 0}, {255, 0, 0, 255}, c_scene_flare::e_state::burning, {});
+        flare->thrower_account = account;
+        for (int tick = 0; tick < 3; ++tick)
+            scene.update(platform, network, 0);
+        EXPECT_EQ(scene.trees->cells[0]->burning.size(), account == 4 ? 0u : 2u) << account;
+    }
+    g_is_server = false;
+    EXPECT_EQ(log.text().find("trees on fire"), log.text().rfind("trees on fire")) << "once for all trees";
+    EXPECT_NE(log.text().find("The player of account 5 set trees on fire"), std::string::npos) << log.text();
 }
 
 TEST(scene_update, announces_fires_and_explosions)

@@ -30,7 +30,8 @@ struct c_scene_flare
     bool is_smoke = false;
     bool is_drifting = false; // True if it has a parachute.
     bool is_infrared = false;
-    float ignition_time = 0; // This and the next two are remaining times in seconds.
+    uint64_t thrower_account = 0; // Server only: of the player who threw or fired it, or 0.
+    float ignition_time = 0;      // This and the next two are remaining times in seconds.
     float burn_time = 0;
     float smoulder_time = 30;
     c_particle_effect_flare_object effect;

@@ -128,11 +128,11 @@ void c_tree_manager::extinguish_all()
         extinguish_dynamic_tree(tree);
 }
 
-void c_tree_manager::ignite_nearest_tree(c_scene& scene, const mm_vec3d& position, float radius)
+bool c_tree_manager::ignite_nearest_tree(c_scene& scene, const mm_vec3d& position, float radius)
 {
     tree_cell* const cell = find_cell(get_cell_coordinates(position));
     if (!cell)
-        return;
+        return false;
     uint32_t nearest = UINT32_MAX;
     double best = double{radius} * radius;
     for (uint32_t i = 0; i < cell->trees.size(); ++i)
@@ -145,11 +145,13 @@ void c_tree_manager::ignite_nearest_tree(c_scene& scene, const mm_vec3d& positio
         }
     }
     ignite_tree(scene, *cell, nearest, 1);
+    return nearest != UINT32_MAX;
 }
 
-void c_tree_manager::on_explosion(c_scene& scene, const mm_vec3d& position, float radius, float strength)
+bool c_tree_manager::on_explosion(c_scene& scene, const mm_vec3d& position, float radius, float strength)
 {
     constexpr float push_force = 200000;
+    bool has_ignited = false;
     const auto random_level = [] { return static_cast<uint8_t>(mm_rand() % 100 + 100); };
     for (tree_cell* cell : g_is_server ? find_cells(make_cube(position, radius)) : std::vector<tree_cell*>())
     {
@@ -161,7 +163,10 @@ void c_tree_manager::on_explosion(c_scene& scene, const mm_vec3d& position, floa
             if (distance < radius / 2 && one_in(10))
                 fell_tree(scene, *cell, i, next_dynamic_id);
             else if (one_in(4) && cell->states[i].can_ignite())
+            {
                 ignite_tree(scene, *cell, i, random_level());
+                has_ignited = true;
+            }
         }
     }
     for (dynamic_tree& tree : dynamic_trees)
@@ -175,6 +180,7 @@ void c_tree_manager::on_explosion(c_scene& scene, const mm_vec3d& position, floa
                                    {},
                                    /*wake*/ true);
     }
+    return has_ignited;
 }
 
 void c_tree_manager::apply_water(c_particle_water_trail_list& water)

@@ -304,6 +304,7 @@ void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& r
         kind = {record.flare_smoke, record.flare_parachute, record.flare_infrared, record.type == e_type::small_flare};
     flare = scene.flares_and_lights->add_flare(*scene.particles, movable->get_position(), record.flare_color,
                                                c_scene_flare::e_state(record.flare_state), kind);
+    flare->thrower_account = record.creator_account;
 }
 
 // ---- Update and state ----

@@ -16,6 +16,8 @@
 namespace
 {
 
+constexpr uint32_t log_interval_ticks = 37'500; // ten minutes
+
 bool is_only(const c_attacker& attacker, uint64_t account)
 {
     return attacker.account == account && (attacker.remote_pilot == 0 || attacker.remote_pilot == account) &&
@@ -33,12 +35,11 @@ std::string describe_account(const mm_network_api& network, uint64_t account)
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker, uint64_t victim_account,
                 const std::string& action)
 {
-    constexpr uint32_t interval_ticks = 37'500;
     const std::string subject = describe_attacker(scene, network, attacker, victim_account);
     if (subject.empty())
         return;
     const std::string line = subject + " " + action + ".";
-    if (network.take_text(attacker.account, line.c_str(), interval_ticks))
+    if (network.take_text(attacker.account, line.c_str(), log_interval_ticks))
         log_line("%s", line.c_str());
 }
 
@@ -140,6 +141,15 @@ std::string name_attackers(const mm_network_api& network, const c_attacker& atta
         if (const auto player = network.find_account(account); account != 0 && player && !player->name.empty())
             names += (names.empty() ? "" : " and ") + std::string(player->name.view());
     return names;
+}
+
+void log_forest_fire(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                     const mm_vec3d& position)
+{
+    const std::string subject = describe_attacker(scene, network, attacker, /*victim_account*/ 0);
+    const std::string action = subject + " set trees on fire";
+    if (!subject.empty() && network.take_text(attacker.account, action.c_str(), log_interval_ticks))
+        log_line("%s at x %.0f m, z %.0f m.", action.c_str(), position.x, position.z);
 }
 
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,

@@ -33,6 +33,10 @@ std::string describe_attacker(const c_scene& scene, const mm_network_api& networ
 // Returns the names for the victim, such as "Bob and Eve", or nothing like describe_attacker.
 std::string name_attackers(const mm_network_api& network, const c_attacker& attacker, uint64_t victim_account);
 
+// Logs who sets trees on fire, once in ten minutes.
+void log_forest_fire(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
+                     const mm_vec3d& position);
+
 // Log each attacker and victim once in ten minutes.
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_vehicle_record& victim);

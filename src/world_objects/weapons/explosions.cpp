@@ -94,7 +94,8 @@ void c_scene_explosions::update_explosions(c_scene& scene, mm_network_api& netwo
         }
         if (wave.radius < wave.magnitude * 20)
         {
-            scene.trees->on_explosion(scene, wave.position, wave.radius, wave.magnitude);
+            if (scene.trees->on_explosion(scene, wave.position, wave.radius, wave.magnitude))
+                log_forest_fire(scene, network, wave.attacker, wave.position);
             stoke_fires_within(wave, *scene.env_data);
         }
         scene.wildlife->add_disturbance(wave.position, wave.radius);
