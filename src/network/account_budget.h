@@ -51,8 +51,9 @@ struct c_account_budget
     {
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
                own_requests.is_full(tick) && request_bytes.is_full(tick) && own_request_bytes.is_full(tick) &&
-               objects.is_full(tick) && chat_bytes.is_full(tick) && own_chat_bytes.is_full(tick) &&
-               voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
+               relayed_bytes.is_full(tick) && own_relayed_bytes.is_full(tick) && objects.is_full(tick) &&
+               chat_bytes.is_full(tick) && own_chat_bytes.is_full(tick) && voice_bytes.is_full(tick) &&
+               own_voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
                tick >= next_handshake_tick &&
                std::ranges::all_of(next_text_ticks, [&](const auto& line) { return tick >= line.second; }) &&
                tick >= commands_paid_tick;
@@ -68,12 +69,16 @@ struct c_account_budget
     // Requests beyond these are ignored. What exceeds an `own_` limit also counts for the address.
     c_rate_limit<4096, 64> requests;
     c_rate_limit<1024, 8> own_requests;
-    c_rate_limit<1280 << 10, 1024> request_bytes; // 64 KB/s; most requests are relayed to every player
+    c_rate_limit<1280 << 10, 1024> request_bytes; // 64 KB/s
     c_rate_limit<8 << 10, 128> own_request_bytes; // 8 KB/s
+    // Of requests that the server relays to all players. Looking around takes 1.25 KB/s, and each moving axis 0.6 KB/s.
+    c_rate_limit<128 << 10, 128> relayed_bytes;   // 8 KB/s
+    c_rate_limit<16 << 10, 24> own_relayed_bytes; // 1.5 KB/s
     c_rate_limit<64, 1, 15> objects;
     c_rate_limit<32 << 10, 16> chat_bytes;      // 1 KB/s
     c_rate_limit<1 << 10, 1, 2> own_chat_bytes; // a line every four seconds
     c_rate_limit<64 << 10, 384> voice_bytes;    // 24 KB/s
+    c_rate_limit<8 << 10, 32> own_voice_bytes;  // 2 KB/s
 
     std::map<std::string, uint32_t> next_text_ticks; // by log line about the account, or notice to the players
     std::vector<uint32_t> loose_objects;             // ids of the objects that the account created, oldest first
@@ -88,13 +93,16 @@ struct c_address_budget
 {
     bool is_unused(uint32_t tick) const
     {
-        return requests.is_full(tick) && request_bytes.is_full(tick) && chat_bytes.is_full(tick) &&
-               admissions.is_full(tick) && wrong_passwords.is_full(tick) && tick >= commands_paid_tick;
+        return requests.is_full(tick) && request_bytes.is_full(tick) && relayed_bytes.is_full(tick) &&
+               chat_bytes.is_full(tick) && voice_bytes.is_full(tick) && admissions.is_full(tick) &&
+               wrong_passwords.is_full(tick) && tick >= commands_paid_tick;
     }
 
     c_rate_limit<65536, 128> requests;
-    c_rate_limit<2 << 20, 2048> request_bytes; // 128 KB/s
-    c_rate_limit<32 << 10, 16> chat_bytes;     // 1 KB/s
+    c_rate_limit<2 << 20, 2048> request_bytes;  // 128 KB/s
+    c_rate_limit<128 << 10, 256> relayed_bytes; // 16 KB/s
+    c_rate_limit<32 << 10, 16> chat_bytes;      // 1 KB/s
+    c_rate_limit<64 << 10, 384> voice_bytes;    // 24 KB/s
 
     // Handshakes wait while these are used up, except those of players whom the server knows.
     c_rate_limit<64, 1, 625> admissions;      // one per 10 s

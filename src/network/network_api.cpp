@@ -130,12 +130,15 @@ void mm_network_api::on_end()
 }
 
 void mm_network_api::broadcast(const c_server_to_client_event& event, event_copier copy, bool includes_loopback,
-                               const mm_network_peer* excluded)
+                               const mm_network_peer* excluded, const mm_vec3d* perceived_at)
 {
+    constexpr double farthest_perception = 500; // meters
     mm_assert(may_use_world());
     for (const std::unique_ptr<mm_network_peer>& peer : peers)
     {
-        if (peer.get() == excluded || (peer->is_loopback && !includes_loopback))
+        if (peer.get() == excluded || (peer->is_loopback && !includes_loopback) ||
+            (perceived_at && !peer->is_loopback &&
+             !(vec3d_distance(peer->sync_position, *perceived_at) < farthest_perception)))
             continue;
         if (c_event_list* const events = peer->get_events())
             events->push_back(copy(event));

@@ -90,6 +90,12 @@ public:
         broadcast(make_event<event>(fields...), &copy_event<event>, true, &sender);
     }
 
+    // Sends what can only be seen or heard from nearby, such as a gesture.
+    template <class event, class... field> void send_to_near(const mm_vec3d& position, const field&... fields)
+    {
+        broadcast(make_event<event>(fields...), &copy_event<event>, true, nullptr, &position);
+    }
+
     // ---- Peers. The find functions return null if there is no match ----
 
     static constexpr uint32_t max_records_per_payload = 8192;
@@ -118,7 +124,6 @@ public:
     // account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
     std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
-    std::string get_address(const mm_network_peer& peer) const;      // "192.0.2.7"; empty if it isn't known
     // Returns whether a log line about the peer, who isn't admitted, is within the limit.
     [[nodiscard]] bool take_stranger_line(const mm_network_peer& peer);
 
@@ -163,7 +168,7 @@ public:
 private:
     using event_copier = std::unique_ptr<c_server_to_client_event> (*)(const c_server_to_client_event&);
     void broadcast(const c_server_to_client_event& event, event_copier copy, bool includes_loopback,
-                   const mm_network_peer* excluded);
+                   const mm_network_peer* excluded, const mm_vec3d* perceived_at = nullptr);
 
     template <class object> struct owned_object
     {

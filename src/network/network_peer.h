@@ -118,6 +118,7 @@ struct mm_network_peer : mm_network_peer_info
     int32_t state = connected;
     uint32_t connected_ms = 0;                     // get_time_milliseconds at connection
     uint64_t steam_id = 0;                         // account id; 0 for the local player
+    std::string address;                           // "192.0.2.7"; empty if it isn't known
     std::optional<uint32_t> admitted_tick;         // network tick of the first admission
     std::optional<uint32_t> refused_tick;          // and of the first refusal since the last admission
     uint32_t last_request_tick = 0;                // network tick of its last requests, or 0

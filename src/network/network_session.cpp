@@ -101,6 +101,7 @@ mm_network_peer& mm_network_api::add_peer(uint16_t id, uint64_t steam_id)
     mm_network_peer& peer = *peers.push_back(std::make_unique<mm_network_peer>());
     peer.peer_id = id;
     peer.steam_id = steam_id;
+    peer.address = service.get_address(steam_id);
     peer.connected_ms = get_time_milliseconds();
     peer.name = "unnamed client";
     return peer;
@@ -172,7 +173,7 @@ c_account_budget& mm_network_api::get_budget(uint64_t account)
 
 c_address_budget& mm_network_api::get_address_budget(const mm_network_peer& peer)
 {
-    std::unique_ptr<c_address_budget>& budget = address_budgets[get_address(peer)];
+    std::unique_ptr<c_address_budget>& budget = address_budgets[peer.address];
     if (!budget)
         budget = std::make_unique<c_address_budget>();
     return *budget;
@@ -196,18 +197,12 @@ void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* ac
 
 bool mm_network_api::take_stranger_line(const mm_network_peer& peer)
 {
-    return stranger_log->take(network_tick, get_address(peer));
-}
-
-std::string mm_network_api::get_address(const mm_network_peer& peer) const
-{
-    return service.get_address(peer.steam_id);
+    return stranger_log->take(network_tick, peer.address);
 }
 
 std::string mm_network_api::describe_account(const mm_network_peer& peer) const
 {
-    const std::string address = get_address(peer);
-    return "account " + std::to_string(peer.steam_id) + (address.empty() ? "" : ", address " + address);
+    return "account " + std::to_string(peer.steam_id) + (peer.address.empty() ? "" : ", address " + peer.address);
 }
 
 void mm_network_api::remove_later(mm_network_peer& peer, const char* cause)
@@ -219,7 +214,8 @@ void mm_network_api::remove_later(mm_network_peer& peer, const char* cause)
 void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
 {
     mm_network_peer* const leaving = find_peer(id);
-    if (leaving && (reason == e_leave_reason::kicked || reason == e_leave_reason::banned))
+    if (leaving &&
+        (reason == e_leave_reason::kicked || reason == e_leave_reason::banned))
     {
         // Closing the connection discards what hasn't arrived.
         constexpr uint32_t ticks_to_arrive = 125;

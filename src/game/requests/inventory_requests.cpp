@@ -218,8 +218,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     constexpr uint32_t max_name_length = 32; // the longest is "secondary"
     if (!sender.character || request.sound_name.length() > max_name_length)
         return;
-    session.network.send_to_all<c_server_to_client_event_play_equipment_sfx>(
-        sender.character->id, request.item_type, request.sound_name, request.play, request.volume, request.sound_param);
+    session.network.send_to_near<c_server_to_client_event_play_equipment_sfx>(
+        sender.sync_position, sender.character->id, request.item_type, request.sound_name, request.play, request.volume,
+        request.sound_param);
 }
 
 // Returns how many ropes have an end on a vehicle that the account has bought.

@@ -217,7 +217,7 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
         excess->mark_for_removal();
     c_pseudo_object& added = table.add_object(transform, type);
     added.creator_account = player.steam_id;
-    added.creator_address = network.get_address(player);
+    added.creator_address = player.address;
     budget.loose_objects.push_back(added.id);
     return &added;
 }

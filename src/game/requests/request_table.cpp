@@ -224,24 +224,44 @@ template <class request> constexpr c_request_row handle(e_request_right right, u
     return row;
 }
 
-// Sends the request's fields to all peers as an event, preceded by the sender's id if the event has one more field.
-template <class request, class event>
-void relay_to_all(const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
+// Sends the request's fields to all players, or to those who can see or hear the sender, as an event. The sender's id
+// precedes them if the event has one more field.
+template <class request, class event, bool only_to_near>
+void relay_fields(const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
 {
+    const auto send = [&](const auto&... field)
+    {
+        if constexpr (only_to_near)
+            session.network.send_to_near<event>(sender.sync_position, field...);
+        else
+            session.network.send_to_all<event>(field...);
+    };
     std::apply(
         [&](const auto&... field)
         {
             if constexpr (std::tuple_size_v<decltype(event().fields())> == sizeof...(field))
-                session.network.send_to_all<event>(field...);
+                send(field...);
             else
-                session.network.send_to_all<event>(sender.peer_id, field...);
+                send(sender.peer_id, field...);
         },
         static_cast<request&>(received).fields());
 }
 
 template <class request, class event> constexpr c_request_row relay(e_request_right right)
 {
-    return make_row<request>(right, relay_to_all<request, event>);
+    return make_row<request>(right, relay_fields<request, event, /*only_to_near*/ false>);
+}
+
+template <class request, class event> constexpr c_request_row relay_to_near(e_request_right right)
+{
+    return make_row<request>(right, relay_fields<request, event, /*only_to_near*/ true>);
+}
+
+// A request that only the server or the sender needs, or that has a limit of its own.
+constexpr c_request_row not_relayed(c_request_row row)
+{
+    row.is_relayed = false;
+    return row;
 }
 
 constexpr c_request_row log_as(const char* menu_entry, c_request_row row)
@@ -262,9 +282,9 @@ using enum e_request_right;
 
 constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_input>(anyone),
-    handle<c_client_to_server_request_send_chat_message>(anyone),
-    handle<c_client_to_server_request_send_voice_message>(anyone),
-    handle<c_client_to_server_request_update_voice_state>(anyone),
+    not_relayed(handle<c_client_to_server_request_send_chat_message>(anyone)),
+    not_relayed(handle<c_client_to_server_request_send_voice_message>(anyone)),
+    not_relayed(handle<c_client_to_server_request_update_voice_state>(anyone)),
     handle<c_client_to_server_request_use_interactable>(anyone),
     handle<c_client_to_server_request_pickup_movable_object>(own_character),
     handle<c_client_to_server_request_collect_loot>(anyone),
@@ -287,12 +307,12 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_teleport>(anyone),
     handle<c_client_to_server_request_purchase_island>(anyone),
     handle<c_client_to_server_request_purchase_islands_all>(world),
-    handle<c_client_to_server_request_get_vehicle_data>(anyone),
+    not_relayed(handle<c_client_to_server_request_get_vehicle_data>(anyone)),
     handle<c_client_to_server_request_edit_vehicle>(workbench, cost_of_moving),
     handle<c_client_to_server_request_teleport_vehicle>(workbench, cost_of_moving),
     log_as("Current Time",
            relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world)),
-    handle<c_client_to_server_request_update_time_of_day>(anyone),
+    not_relayed(handle<c_client_to_server_request_update_time_of_day>(anyone)),
     ignore<c_client_to_server_request_set_weather>(),
     handle<c_client_to_server_request_clear_all_vehicles>(world),
     handle<c_client_to_server_request_fast_travel>(anyone, cost_of_moving),
@@ -301,24 +321,24 @@ constexpr c_request_row rows[] = {
     log_as("Megalodon or Kraken", handle<c_client_to_server_request_debug_spawn_animal>(world)),
     handle<c_client_to_server_request_spawn_creature>(world),
     handle<c_client_to_server_request_spawn_fish>(world),
-    handle<c_client_to_server_request_update_tile_state>(anyone),
-    handle<c_client_to_server_request_get_vehicle_state>(anyone),
+    not_relayed(handle<c_client_to_server_request_update_tile_state>(anyone)),
+    not_relayed(handle<c_client_to_server_request_get_vehicle_state>(anyone)),
     log_as("Fog, Wind or Rain", handle<c_client_to_server_request_set_weather_parameters>(world)),
     relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
     log_as(
         "Override Weather",
         relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world)),
-    relay<c_client_to_server_request_play_emote_index, c_server_to_client_event_play_emote_index>(anyone),
-    handle<c_client_to_server_request_notify_waiting_to_spawn>(anyone),
-    handle<c_client_to_server_request_set_authoritative_transform>(anyone),
-    handle<c_client_to_server_request_set_animation_state>(anyone),
+    relay_to_near<c_client_to_server_request_play_emote_index, c_server_to_client_event_play_emote_index>(anyone),
+    not_relayed(handle<c_client_to_server_request_notify_waiting_to_spawn>(anyone)),
+    not_relayed(handle<c_client_to_server_request_set_authoritative_transform>(anyone)),
+    not_relayed(handle<c_client_to_server_request_set_animation_state>(anyone)),
     log_as("Current Time", handle<c_client_to_server_request_set_time_of_day_percent>(world)),
     log_as(
         "Override Time",
         relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
             world)),
-    handle<c_client_to_server_request_set_sleep>(anyone),
-    handle<c_client_to_server_request_set_net_stats>(anyone),
+    not_relayed(handle<c_client_to_server_request_set_sleep>(anyone)),
+    not_relayed(handle<c_client_to_server_request_set_net_stats>(anyone)),
     handle<c_client_to_server_request_use_vehicle_inventory>(anyone),
     handle<c_client_to_server_request_respawn_player>(anyone, cost_of_moving),
     handle<c_client_to_server_request_notify_dead>(anyone),
@@ -335,7 +355,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_master_data>(anyone),
     handle<c_client_to_server_request_strike_lightning>(world),
     relay<c_client_to_server_request_set_parachute_open, c_server_to_client_event_set_parachute_open>(anyone),
-    handle<c_client_to_server_request_set_map_state>(anyone),
+    not_relayed(handle<c_client_to_server_request_set_map_state>(anyone)),
     handle<c_client_to_server_request_begin_research>(anyone),
     handle<c_client_to_server_request_ban_steam_id>(anyone),
     handle<c_client_to_server_request_sync_creative_menu_settings>(anyone, cost_of_log_line),
@@ -357,7 +377,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_launch_flare>(anyone),
     handle<c_client_to_server_request_launch_glowstick>(anyone),
     handle<c_client_to_server_request_map_vehicle_pressed>(workbench),
-    handle<c_client_to_server_request_damage_player>(anyone),
+    not_relayed(handle<c_client_to_server_request_damage_player>(anyone)),
     handle<c_client_to_server_request_extinguish_vehicle_body_fire>(anyone),
     handle<c_client_to_server_request_place_bomb>(weapons),
     handle<c_client_to_server_request_detonate_bomb>(weapons),
@@ -365,14 +385,14 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_spawn_grenade>(weapons),
     handle<c_client_to_server_request_spawn_coal>(server_only),
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
-    relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
-        own_character),
+    relay_to_near<c_client_to_server_request_reload_handheld_equipment,
+                  c_server_to_client_event_reload_handheld_equipment>(own_character),
     handle<c_client_to_server_request_damage_raycast>(server_only),
     relay<c_client_to_server_request_set_input_buttons, c_server_to_client_event_set_input_buttons>(anyone),
     relay<c_client_to_server_request_set_input_axis, c_server_to_client_event_set_input_axis>(anyone),
     relay<c_client_to_server_request_set_input_move, c_server_to_client_event_set_input_move>(anyone),
     handle<c_client_to_server_request_pet_creature>(anyone),
-    handle<c_client_to_server_request_sync_tree_velocity>(anyone),
+    not_relayed(handle<c_client_to_server_request_sync_tree_velocity>(anyone)),
     handle<c_client_to_server_request_weld_drill_rods>(anyone),
     handle<c_client_to_server_request_unweld_drill_rods>(anyone),
     handle<c_client_to_server_request_spawn_drill_rod_storage>(server_only),
@@ -416,17 +436,20 @@ bool is_in_reach(const c_scene& scene, const mm_network_peer& sender, const c_re
 }
 
 // Charges the request to the sender's budget. Returns false if it exceeds the budget.
-bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t cost, uint32_t wire_size)
+bool spend(mm_network_api& network, const mm_network_peer& sender, const c_request_row& row, uint32_t wire_size)
 {
     if (sender.is_loopback)
         return true;
     const uint32_t tick = network.network_tick;
     c_account_budget& budget = network.get_budget(sender);
-    cost += wire_size / c_account_budget::bytes_per_request;
-    if (budget.requests.take(tick, cost) && budget.request_bytes.take(tick, wire_size) &&
-        (budget.own_requests.take(tick, cost) || network.get_address_budget(sender).requests.take(tick, cost)) &&
-        (budget.own_request_bytes.take(tick, wire_size) ||
-         network.get_address_budget(sender).request_bytes.take(tick, wire_size)))
+    const auto get_shared = [&]() -> c_address_budget& { return network.get_address_budget(sender); };
+    const uint32_t cost = row.cost + wire_size / c_account_budget::bytes_per_request;
+    const uint32_t relayed_size = row.is_relayed ? wire_size + row.cost : 0; // costly ones cause several events
+    if (budget.relayed_bytes.take(tick, relayed_size) &&
+        (budget.own_relayed_bytes.take(tick, relayed_size) || get_shared().relayed_bytes.take(tick, relayed_size)) &&
+        budget.requests.take(tick, cost) && budget.request_bytes.take(tick, wire_size) &&
+        (budget.own_requests.take(tick, cost) || get_shared().requests.take(tick, cost)) &&
+        (budget.own_request_bytes.take(tick, wire_size) || get_shared().request_bytes.take(tick, wire_size)))
         return true;
     network.warn_about_peer(sender, "exceeds the request limit; some requests are dropped");
     return false;
@@ -500,7 +523,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, c_
             continue;
         }
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !spend(session.network, sender, row->cost, static_cast<uint32_t>(request->wire_size)) ||
+        if (!row || !spend(session.network, sender, *row, static_cast<uint32_t>(request->wire_size)) ||
             !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
             continue;
         if (row->menu_entry && !sender.is_loopback)

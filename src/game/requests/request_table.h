@@ -30,6 +30,7 @@ struct c_request_row
     e_request_right right = e_request_right::anyone;
     function handle = nullptr;
     uint32_t cost = 1;                // of the sender's budget, in ordinary requests
+    bool is_relayed = true;           // to all players in the same tick, and so charged to the budgets for that
     const char* menu_entry = nullptr; // of the Custom Menu, for the log; null if other players won't ask who did it
     // Returns what the request sets, for the log. Null if its entry only starts something.
     std::string (*describe_setting)(const c_client_to_server_request& request) = nullptr;

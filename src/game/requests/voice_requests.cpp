@@ -34,6 +34,15 @@ bool carries(const c_scene_audio_source& source, uint16_t speaker)
            source.samples.end();
 }
 
+// Accounts of one address share what exceeds a compressed voice, because new ones cost nothing.
+bool take_voice(mm_network_api& network, const mm_network_peer& sender, uint32_t bytes)
+{
+    const uint32_t tick = network.network_tick;
+    c_account_budget& budget = network.get_budget(sender);
+    return budget.voice_bytes.take(tick, bytes) && (budget.own_voice_bytes.take(tick, bytes) ||
+                                                    network.get_address_budget(sender).voice_bytes.take(tick, bytes));
+}
+
 } // namespace
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -43,8 +52,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     constexpr uint32_t event_size = 40; // bytes, without the voice data
     mm_network_api& network = session.network;
-    if (!sender.is_loopback &&
-        !network.get_budget(sender).voice_bytes.take(network.network_tick, event_size + request.voice_data.size))
+    if (!sender.is_loopback && !take_voice(network, sender, event_size + request.voice_data.size))
         return network.warn_about_peer(sender, "exceeds the voice limit; some voice data is dropped");
     for (mm_network_peer* const listener : session.network.joined_peers)
     {

@@ -128,7 +128,7 @@ public:
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
     uint64_t tick_time = 0;        // nanoseconds of CPU time, since the overload guard cleared it
     uint64_t creator_account = 0;  // server only: the player who dropped, threw or placed it in this session, or 0
-    mm_string creator_address;     // that player's, as in mm_network_api::get_address
+    mm_string creator_address;     // that player's, as in mm_network_peer::address
     bool is_mission = false;       // spawned by the addon location that the next two fields name
     mm_string parent_mission_path; // the addon that spawned it, also by its script
     uint32_t parent_mission_component_id = no_id;

@@ -253,6 +253,27 @@ TEST_F(abuse, accounts_of_one_address_share_what_they_may_write_beyond_honest_us
     EXPECT_EQ(count_lines(13, 8, 20), 8u);
 }
 
+TEST_F(abuse, accounts_of_one_address_share_the_loudest_voices)
+{
+    const bare_client& listener = join(10);
+    mm_buffer voice;
+    voice.resize(1024 - 40);
+    const auto count_samples = [&](uint64_t account)
+    {
+        bare_client& speaker = join(account);
+        const size_t before = listener.get_events<c_server_to_client_event_voice_message>().size();
+        c_request_list& requests = speaker.requests();
+        for (uint32_t i = 0; i < 60; ++i)
+            send_record<c_client_to_server_request_send_voice_message>(requests, voice, 0);
+        run(60);
+        return listener.get_events<c_server_to_client_event_voice_message>().size() - before;
+    };
+    EXPECT_EQ(count_samples(11), 60u);
+    count_samples(12);
+    EXPECT_GE(count_samples(13), 8u) << "four seconds of an ordinary one";
+    EXPECT_LT(count_samples(14), 45u);
+}
+
 // Each byte would be sent once to every player.
 TEST_F(abuse, unused_bytes_of_requests_reach_no_other_player)
 {

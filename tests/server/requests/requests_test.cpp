@@ -69,6 +69,27 @@ TEST(requests, route_voices_by_air_and_radio)
     }
 }
 
+// Otherwise, a few players could make the server send everybody a lot.
+TEST(requests, send_sounds_and_gestures_only_to_those_near)
+{
+    session_in_memory server;
+    mm_network_peer& sender = server.join(1, {1000, 0, 0});
+    mm_network_peer& near = server.join(2, {1400, 0, 0});
+    mm_network_peer& far = server.join(3, {0, 0, 0});
+    server.ask<c_client_to_server_request_play_equipment_sfx>(sender, 1, mm_string("primary"), true, 1.0f, 1.0f);
+    server.ask<c_client_to_server_request_play_emote_index>(sender, 2);
+    server.ask<c_client_to_server_request_reload_handheld_equipment>(sender, sender.character->id, 80);
+    const auto count = [](mm_network_peer& peer)
+    {
+        return std::tuple(take<c_server_to_client_event_play_equipment_sfx>(peer).size(),
+                          take<c_server_to_client_event_play_emote_index>(peer).size(),
+                          take<c_server_to_client_event_reload_handheld_equipment>(peer).size());
+    };
+    for (mm_network_peer* const peer : {&sender, &near, server.network.joined_peers[0]})
+        EXPECT_EQ(count(*peer), std::tuple(1u, 1u, 1u)) << peer->peer_id;
+    EXPECT_EQ(count(far), std::tuple(0u, 0u, 0u));
+}
+
 TEST(requests, fast_travel_moves_only_the_sender)
 {
     session_in_memory server;
@@ -223,7 +244,7 @@ TEST(requests, of_one_address_are_limited_together)
         handle_client_request(server.session, sender, requests);
         return take<c_server_to_client_event_set_throwing>(witness).size();
     };
-    constexpr size_t own = 8, shared = 2048, per_account = 500;
+    constexpr size_t own = 15, shared = 127, per_account = 500;
     size_t relayed = 0;
     for (uint16_t id = 2; id < 12; ++id)
         relayed += count_relayed(server.join(id, {}), per_account);
@@ -231,7 +252,7 @@ TEST(requests, of_one_address_are_limited_together)
     mm_network_peer& honest = server.join(12, {});
     for (int second = 0; second < 10; ++second)
     {
-        EXPECT_EQ(count_relayed(honest, 4), 4u);
+        EXPECT_EQ(count_relayed(honest, 1), 1u);
         server.network.network_tick += 62;
     }
 }
