@@ -21,7 +21,8 @@ enum class e_leave_reason : uint32_t
     poor_network = 3, // this server doesn't send it
     auth_failed = 4,
     kicked = 5,
-    banned = 6
+    banned = 6,
+    gave_place = 7 // on a full server, to a player from another address
 };
 
 // The player data that every process knows. Clients store only this.

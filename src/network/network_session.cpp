@@ -215,7 +215,7 @@ void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
 {
     mm_network_peer* const leaving = find_peer(id);
     if (leaving &&
-        (reason == e_leave_reason::kicked || reason == e_leave_reason::banned))
+        (reason == e_leave_reason::kicked || reason == e_leave_reason::banned || reason == e_leave_reason::gave_place))
     {
         // Closing the connection discards what hasn't arrived.
         constexpr uint32_t ticks_to_arrive = 125;

@@ -155,6 +155,9 @@ mm_string c_session_client::get_own_disconnect_text(uint32_t reason) const
     case e_leave_reason::banned:
         text = "You were banned from the server.";
         break;
+    case e_leave_reason::gave_place:
+        return "The server is full, and most of its players have your address.\n\n"
+               "Your place went to a player from elsewhere, or to one whom the server's administrator has authorized.";
     default:
         return get_localized_text(e_text::disconnected);
     }

@@ -60,12 +60,43 @@ bool is_other_player(const mm_network_peer& other, const mm_network_peer& peer)
     return &other != &peer && !other.is_loopback && other.state != mm_network_peer::connected;
 }
 
-// Counts the occupied places. An older connection of the same account doesn't count, since it is about to end.
-uint32_t count_other_players(const mm_network_api& network, const mm_network_peer& peer)
+// Returns the players who occupy the other places. An older connection of the same account doesn't count, since it is
+// about to end, nor does a player who is being removed.
+std::vector<mm_network_peer*> find_other_players(const mm_network_api& network, const mm_network_peer& peer)
 {
-    return static_cast<uint32_t>(std::count_if(
-        network.peers.begin(), network.peers.end(),
-        [&](const auto& other) { return is_other_player(*other, peer) && other->steam_id != peer.steam_id; }));
+    std::vector<mm_network_peer*> others;
+    for (const auto& other : network.peers)
+        if (is_other_player(*other, peer) && other->steam_id != peer.steam_id &&
+            !contains(network.peers_to_remove, other->peer_id))
+            others.push_back(other.get());
+    return others;
+}
+
+// New accounts cost nothing, so one computer could take all places. If one address holds more than half of them,
+// returns the latest of its players who have no rights, whose place somebody from elsewhere or with rights gets.
+// Otherwise returns null.
+mm_network_peer* find_place_to_give(mm_network_api& network, const mm_network_peer& newcomer)
+{
+    std::map<std::string_view, std::vector<mm_network_peer*>> players; // by address
+    for (mm_network_peer* const other : find_other_players(network, newcomer))
+        players[other->address].push_back(other);
+    const auto crowd = std::ranges::max_element(players, {}, [](const auto& entry) { return entry.second.size(); });
+    const size_t count = crowd->second.size();
+    if (count < 2 || 2 * count <= network.max_players || crowd->first.empty())
+        return nullptr;
+    constexpr uint32_t interval_ticks = 37500; // ten minutes
+    const std::string address(crowd->first);
+    if (network.take_text(/*account*/ 0, ("full: " + address).c_str(), interval_ticks))
+        log_line("The server is full, and address %s holds %zu of the %u places. Its latest players without rights "
+                 "make room for players from other addresses. To keep them out, block the address in the firewall, "
+                 "set a password or a whitelist, or type ?ban and their peer id.",
+                 address.c_str(), count, network.max_players);
+    if (newcomer.address == address && !network.settings.is_authorized(newcomer.steam_id))
+        return nullptr;
+    std::erase_if(crowd->second, [&](const mm_network_peer* player)
+                  { return player->is_admin || network.settings.is_authorized(player->steam_id); });
+    const auto latest = std::ranges::max_element(crowd->second, {}, &mm_network_peer::admitted_tick);
+    return latest != crowd->second.end() ? *latest : nullptr;
 }
 
 // Reasons for refusing a player. The numbers are part of the protocol.
@@ -120,9 +151,12 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
     if (!is_known_version(peer, handshake.version))
         return other_version;
     // Administrators must get in to remove somebody.
-    if (count_other_players(network, peer) >= network.max_players && !settings.is_admin(peer.steam_id))
+    const size_t player_count = find_other_players(network, peer).size();
+    const bool is_full = player_count >= network.max_players && !settings.is_admin(peer.steam_id);
+    mm_network_peer* const giving = is_full ? find_place_to_give(network, peer) : nullptr;
+    if (is_full && !giving)
         return server_full;
-    if (!g_is_dedicated_server && count_other_players(network, peer) > 0)
+    if (!g_is_dedicated_server && player_count > 0)
         return second_guest;
     if (!settings.whitelist.empty() && !contains(settings.whitelist, peer.steam_id))
         return not_on_whitelist;
@@ -142,6 +176,11 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
     if (result == admitted && g_is_dedicated_server &&
         !application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
         return ticket_refused;
+    if (result == admitted && giving)
+    {
+        giving->leave_reason = e_leave_reason::gave_place;
+        network.remove_later(*giving, "the server is full and most players have their address");
+    }
     return result;
 }
 

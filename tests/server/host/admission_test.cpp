@@ -202,6 +202,51 @@ TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
     EXPECT_NE(log.text().find("left, because they didn't finish loading in time: Player 11\n"), std::string::npos);
 }
 
+// New accounts cost nothing, so one computer could take all places.
+TEST_F(admission, full_server_gives_places_of_the_address_that_holds_most)
+{
+    network.max_players = 4;
+    network.settings.authorized = {11, 20};
+    network.settings.blacklist = {15};
+    const captured_log log;
+    const struct
+    {
+        uint64_t account;
+        const char* address;
+        const char* answer;
+        std::vector<uint64_t> players; // afterwards
+    } newcomers[] = {
+        {10, "192.0.2.1", "in", {10}},
+        {11, "192.0.2.1", "in", {10, 11}},
+        {12, "192.0.2.1", "in", {10, 11, 12}},
+        {13, "192.0.2.1", "in", {10, 11, 12, 13}},
+        {14, "192.0.2.1", "3", {10, 11, 12, 13}},
+        {15, "192.0.2.2", "6", {10, 11, 12, 13}}, // is banned
+        {16, "192.0.2.2", "in", {10, 11, 12, 16}},
+        {20, "192.0.2.1", "in", {10, 11, 16, 20}}, // has rights
+        {17, "192.0.2.3", "in", {11, 16, 17, 20}}, // so has 11
+        {18, "192.0.2.4", "3", {11, 16, 17, 20}},  // half of the places are no crowd
+    };
+    for (const auto& newcomer : newcomers)
+    {
+        SCOPED_TRACE(newcomer.account);
+        bare_client& client = connect(newcomer.account);
+        const auto is_new = [&](const auto& peer) { return peer->steam_id == newcomer.account; };
+        (*std::ranges::find_if(network.peers, is_new))->address = newcomer.address;
+        client.shake_hands();
+        client.set_loaded();
+        EXPECT_TRUE(run_until([&] { return !client.heard.empty(); }));
+        EXPECT_EQ(get_answers(client), newcomer.answer);
+        std::vector<uint64_t> players;
+        for (const mm_network_peer* const player : network.joined_peers)
+            if (!player->is_loopback)
+                players.push_back(player->steam_id);
+        std::ranges::sort(players);
+        EXPECT_EQ(players, newcomer.players);
+    }
+    EXPECT_NE(log.text().find("address 192.0.2.1 holds 4 of the 4 places"), std::string::npos) << log.text();
+}
+
 TEST_F(admission, account_cannot_join_twice_while_loading)
 {
     for (const uint16_t id : {100, 101})
