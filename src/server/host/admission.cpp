@@ -72,9 +72,9 @@ std::vector<mm_network_peer*> find_other_players(const mm_network_api& network, 
     return others;
 }
 
-// New accounts cost nothing, so one computer could take all places. If one address holds more than half of them,
-// returns the latest of its players who have no rights, whose place somebody from elsewhere or with rights gets.
-// Otherwise returns null.
+// New accounts cost nothing, so one computer could take all places. If one address holds more than half of them, and
+// more than a family needs, returns the latest of its players who have no rights, whose place somebody from elsewhere
+// or with rights gets. Otherwise returns null.
 mm_network_peer* find_place_to_give(mm_network_api& network, const mm_network_peer& newcomer)
 {
     std::map<std::string_view, std::vector<mm_network_peer*>> players; // by address
@@ -82,7 +82,8 @@ mm_network_peer* find_place_to_give(mm_network_api& network, const mm_network_pe
         players[other->address].push_back(other);
     const auto crowd = std::ranges::max_element(players, {}, [](const auto& entry) { return entry.second.size(); });
     const size_t count = crowd->second.size();
-    if (count < 2 || 2 * count <= network.max_players || crowd->first.empty())
+    constexpr size_t family_size = 4;
+    if (count <= family_size || 2 * count <= network.max_players || crowd->first.empty())
         return nullptr;
     constexpr uint32_t interval_ticks = 37500; // ten minutes
     const std::string address(crowd->first);

@@ -205,9 +205,9 @@ TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
 // New accounts cost nothing, so one computer could take all places.
 TEST_F(admission, full_server_gives_places_of_the_address_that_holds_most)
 {
-    network.max_players = 4;
+    network.max_players = 6;
     network.settings.authorized = {11, 20};
-    network.settings.blacklist = {15};
+    network.settings.blacklist = {19};
     const captured_log log;
     const struct
     {
@@ -220,12 +220,14 @@ TEST_F(admission, full_server_gives_places_of_the_address_that_holds_most)
         {11, "192.0.2.1", "in", {10, 11}},
         {12, "192.0.2.1", "in", {10, 11, 12}},
         {13, "192.0.2.1", "in", {10, 11, 12, 13}},
-        {14, "192.0.2.1", "3", {10, 11, 12, 13}},
-        {15, "192.0.2.2", "6", {10, 11, 12, 13}}, // is banned
-        {16, "192.0.2.2", "in", {10, 11, 12, 16}},
-        {20, "192.0.2.1", "in", {10, 11, 16, 20}}, // has rights
-        {17, "192.0.2.3", "in", {11, 16, 17, 20}}, // so has 11
-        {18, "192.0.2.4", "3", {11, 16, 17, 20}},  // half of the places are no crowd
+        {14, "192.0.2.1", "in", {10, 11, 12, 13, 14}},
+        {15, "192.0.2.1", "in", {10, 11, 12, 13, 14, 15}},
+        {16, "192.0.2.1", "3", {10, 11, 12, 13, 14, 15}},
+        {19, "192.0.2.2", "6", {10, 11, 12, 13, 14, 15}}, // is banned
+        {17, "192.0.2.2", "in", {10, 11, 12, 13, 14, 17}},
+        {20, "192.0.2.1", "in", {10, 11, 12, 13, 17, 20}}, // has rights
+        {18, "192.0.2.3", "in", {10, 11, 12, 17, 18, 20}}, // so has 11
+        {21, "192.0.2.4", "3", {10, 11, 12, 17, 18, 20}},  // four may be a family
     };
     for (const auto& newcomer : newcomers)
     {
@@ -244,7 +246,7 @@ TEST_F(admission, full_server_gives_places_of_the_address_that_holds_most)
         std::ranges::sort(players);
         EXPECT_EQ(players, newcomer.players);
     }
-    EXPECT_NE(log.text().find("address 192.0.2.1 holds 4 of the 4 places"), std::string::npos) << log.text();
+    EXPECT_NE(log.text().find("address 192.0.2.1 holds 6 of the 6 places"), std::string::npos) << log.text();
 }
 
 TEST_F(admission, account_cannot_join_twice_while_loading)
