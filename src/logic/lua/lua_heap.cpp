@@ -223,9 +223,9 @@ uint64_t c_lua_heap::get_longest_move(size_t key_count) const
 {
     uint64_t bytes = 0;
     size_t strings = key_count;
-    for (size_t i = long_strings.size(); i-- > 0 && strings > 0;)
+    for (size_t i = long_strings.counts.size(); i-- > 0 && strings > 0;)
     {
-        const size_t count = min<size_t>(strings, long_strings[i]);
+        const size_t count = min<size_t>(strings, long_strings.counts[i]);
         bytes += 2 * (count << i);
         strings -= count;
     }
@@ -295,27 +295,29 @@ void c_lua_heap::load_ahead() const
 
 // ---- Blocks ----
 
-size_t c_lua_heap::get_largest(const c_size_counts& counts, uint32_t number)
+void c_lua_heap::c_size_counts::add(size_t size, int change)
 {
-    for (size_t i = counts.size(); i-- > 0;)
-    {
-        if (counts[i] >= number)
-            return size_t(3) << i >> 1; // the middle of the class
-        number -= counts[i];
-    }
-    return 0;
+    const int size_class = std::bit_width(size) - 1;
+    uint32_t& count = counts[static_cast<size_t>(size_class)];
+    count += static_cast<uint32_t>(change);
+    const uint64_t bit = uint64_t(1) << size_class;
+    classes = count > 0 ? classes | bit : classes & ~bit;
+}
+
+size_t c_lua_heap::c_size_counts::get_largest() const
+{
+    return size_t(3) << std::bit_width(classes) >> 2; // the middle of the class
 }
 
 void c_lua_heap::count_block(size_t type, size_t size, int change)
 {
-    const auto size_class = static_cast<size_t>(std::bit_width(size) - 1);
     if (type == 0)
-        vectors[size_class] += static_cast<uint32_t>(change);
+        vectors.add(size, change);
     else if (type == LUA_TSTRING && size < min_long_string_size)
         short_strings += static_cast<size_t>(change);
     else if (type == LUA_TSTRING)
     {
-        long_strings[size_class] += static_cast<uint32_t>(change);
+        long_strings.add(size, change);
         long_string_memory += change > 0 ? size : -size;
     }
 }
@@ -362,7 +364,7 @@ void c_lua_heap::free(void* block, size_t size)
 
 uint64_t c_lua_heap::get_longest_instruction() const
 {
-    constexpr uint64_t bytes_walked_per_nanosecond = 16, short_string_cost = 4, character_cost = 5;
+    constexpr uint64_t bytes_walked_per_nanosecond = 16, short_string_cost = 4;
     return std::max({get_longest_lookup() / bytes_walked_per_nanosecond, short_strings * short_string_cost,
-                     get_largest(long_strings, 2) * character_cost});
+                     long_strings.get_largest() * character_cost});
 }

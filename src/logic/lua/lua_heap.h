@@ -18,6 +18,10 @@
 class c_lua_heap
 {
 public:
+    // Nanoseconds in which an instruction or a library function processes a character. The slowest are string.unpack,
+    // and the comparison of a string of zeros with itself.
+    static constexpr uint64_t character_cost = 6;
+
     // Work like realloc and free. `type` is what Lua passes for a new block: an object's type, or 0 for a vector.
     // Null means that there is no memory, or that the block is for a table whose keys collide.
     void* resize(void* block, size_t old_size, size_t new_size, size_t type);
@@ -29,14 +33,22 @@ public:
     void load_ahead() const;
 
     // Returns the nanoseconds that one instruction may take at most, apart from creating a block: to look up a key
-    // whose chain holds all keys of the largest table, to compare two strings, or to find a short string among all
-    // others.
+    // whose chain holds all keys of the largest table, to process the largest string, or to find a short string among
+    // all others.
     uint64_t get_longest_instruction() const;
     // Returns how many bytes a lookup may have to read.
-    size_t get_longest_lookup() const { return get_largest(vectors) + long_string_memory; }
+    size_t get_longest_lookup() const { return vectors.get_largest() + long_string_memory; }
 
 private:
-    using c_size_counts = std::array<uint32_t, 64>; // live blocks by the binary logarithm of their size
+    // Live blocks by the binary logarithm of their size.
+    struct c_size_counts
+    {
+        std::array<uint32_t, 64> counts = {};
+        uint64_t classes = 0; // a bit for each with blocks
+
+        void add(size_t size, int change);
+        size_t get_largest() const; // about; 0 if there are none
+    };
 
     static constexpr size_t max_first_blocks_size = 32 << 10; // bytes; the libraries take 24 KB
 
@@ -48,12 +60,11 @@ private:
     bool can_create_nodes(size_t size);
     uint64_t get_longest_move(size_t key_count) const;
     void count_block(size_t type, size_t size, int change);
-    static size_t get_largest(const c_size_counts& counts, uint32_t number = 1);
 
     std::unique_ptr<std::byte[]> first_blocks;
     size_t first_blocks_size = 0, script_begin = 0;
     std::vector<void*> tables;
-    c_size_counts vectors = {}, long_strings = {};
+    c_size_counts vectors, long_strings;
     size_t long_string_memory = 0;
     size_t short_strings = 0;
     const void* last_vector = nullptr; // the one that was created or resized last

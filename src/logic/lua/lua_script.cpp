@@ -42,7 +42,7 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
     }
     if (new_size > old_size && !script.reserve_memory(new_size - old_size))
         return script.refuse_memory();
-    if (type == LUA_TSTRING && new_size > max_string_size)
+    if (type == LUA_TSTRING && new_size > script.max_string_size)
         return script.refuse_memory();
     void* const result = script.heap.resize(block, old_size, new_size, type);
     if (!result)
@@ -53,9 +53,11 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
     return result;
 }
 
-// Notes the line, because Lua calls no message handler when memory runs out.
+// Notes the line, because Lua calls no message handler when memory runs out. Before that, Lua collects all garbage and
+// tries once more. Near the limit this can happen in every instruction.
 void* c_lua_script::refuse_memory()
 {
+    shorten_hook_interval(1);
     failed_line = state ? get_running_line(is_coroutine_running ? coroutine : state) : 0;
     return nullptr;
 }
@@ -77,10 +79,12 @@ bool c_lua_script::reserve_memory(size_t growth)
 // ---- Time ----
 
 // A single instruction can process a whole string or table, so the time is checked more often while there are large
-// ones. This keeps the time between two checks to a few hundredths of a second.
+// ones. Between two checks passes little more time than one instruction needs for the largest permitted string.
 int c_lua_script::get_hook_interval() const
 {
-    constexpr uint64_t max_time_between_tests = 80'000'000; // nanoseconds
+    constexpr uint64_t nanoseconds_per_character = 8;
+    static_assert(nanoseconds_per_character > c_lua_heap::character_cost);
+    const uint64_t max_time_between_tests = max_string_size * nanoseconds_per_character;
     return static_cast<int>(clamped<uint64_t>(max_time_between_tests / max<uint64_t>(heap.get_longest_instruction(), 1),
                                               1, max_instructions_between_tests));
 }
@@ -95,15 +99,18 @@ void c_lua_script::set_hook_interval(int instructions)
 
 // Setting the interval also restarts the count, so outside of the hook it may only become much shorter. Otherwise a
 // script could keep the hook from being called.
+void c_lua_script::shorten_hook_interval(int instructions)
+{
+    if (instructions <= hook_interval / 2)
+        set_hook_interval(instructions);
+}
+
 void c_lua_script::count_large_block(size_t size)
 {
     constexpr size_t max_bytes_between_tests = 16 << 20;
     large_blocks_since_test += size;
-    if (hook_interval <= 1)
-        return;
-    const int interval = large_blocks_since_test > max_bytes_between_tests ? 1 : get_hook_interval();
-    if (interval <= hook_interval / 2)
-        set_hook_interval(interval);
+    if (hook_interval > 1)
+        shorten_hook_interval(large_blocks_since_test > max_bytes_between_tests ? 1 : get_hook_interval());
 }
 
 void c_lua_script::on_hook(lua_State* lua, lua_Debug*)
@@ -126,6 +133,8 @@ void c_lua_script::count_many_steps()
         return;
     test_time(is_coroutine_running ? coroutine : state);
     last_test = now; // not after an error, which the next call raises again if a function has caught it
+    if (is_coroutine_running && must_pause())
+        shorten_hook_interval(1); // the hook pauses the script; a library function can't
 }
 
 // ---- The state ----
@@ -254,8 +263,10 @@ bool c_lua_script::run_source(const mm_string& source)
     return run_protected(
         [&](lua_State* lua)
         {
+            // Error messages quote the beginning of the name. As a long string, it would shorten the hook's interval.
+            const std::string name(source.view().substr(0, LUA_IDSIZE));
             const std::string_view text = skip_file_header(source.c_str());
-            if (luaL_loadbufferx(lua, text.data(), text.size(), source.c_str(), "t") != LUA_OK)
+            if (luaL_loadbufferx(lua, text.data(), text.size(), name.c_str(), "t") != LUA_OK)
                 lua_error(lua);
             call(lua, 0);
         });

@@ -78,8 +78,6 @@ template <class... value_types> mm_ring_queue<c_lua_script_argument> make_script
 class c_lua_script
 {
 public:
-    static constexpr size_t max_string_size = 8 << 20; // bytes; one instruction can process a whole string
-
     c_lua_script(const c_lua_script&) = delete;
     c_lua_script& operator=(const c_lua_script&) = delete;
     virtual ~c_lua_script(); // a class that overrides close_state must call it in its own destructor
@@ -117,13 +115,18 @@ public:
 
     static c_lua_script& get_script(lua_State* lua); // returns the owner of the state
 
-    uint64_t random_state[2]; // state of this script's math.random
+    const size_t max_string_size; // bytes; one instruction can process a whole string
+    uint64_t random_state[2];     // state of this script's math.random
 
     mm_ring_queue<mm_string> errors; // the last 11, oldest first, without the chunk name
     int32_t last_error_line = 0;     // 0 if unknown; the text lacks its line if it has a colon
 
 protected:
-    explicit c_lua_script(size_t max_memory) : max_memory(max_memory) {}
+    // The largest string also decides how long a script may run on between two time checks.
+    explicit c_lua_script(size_t max_memory, size_t max_string_size = 8 << 20)
+        : max_string_size(max_string_size), max_memory(max_memory)
+    {
+    }
 
     virtual void register_api(lua_State* lua) {}
 
@@ -135,7 +138,7 @@ protected:
     virtual void test_time(lua_State* lua) {}
 
     // Returns whether run_source and call_function may return before their work is done, and whether the running one
-    // should do so now. Library functions that call back into the script, such as table.sort, don't pause.
+    // should do so now. Library functions don't pause, but the script does so after them.
     virtual bool can_pause() const { return false; }
     virtual bool must_pause() const { return false; }
     [[nodiscard]] bool continue_call(); // returns false on an error, as the call would have
@@ -162,6 +165,7 @@ private:
     void count_large_block(size_t size);
     int get_hook_interval() const;
     void set_hook_interval(int instructions);
+    void shorten_hook_interval(int instructions);
     static void on_hook(lua_State* lua, lua_Debug* record);
     void report_error();
 

@@ -15,7 +15,13 @@ void c_script_account::refill()
 void c_script_account::shorten_turns()
 {
     constexpr int64_t shortest = 2 * time_for_a_tick; // A script that can pause does so after one tick's time.
-    max_turn = max(max_turn / 2, shortest);
+    *max_turn = max(*max_turn / 2, shortest);
+}
+
+void c_script_account::count_stopped_script(bool held_up_game)
+{
+    ++stopped_scripts;
+    nuisances += held_up_game;
 }
 
 bool c_script_account::take_memory(size_t bytes)
@@ -37,4 +43,5 @@ void c_script_account::join(std::shared_ptr<c_script_share> owners_share)
 {
     mm_assert(!share && memory_taken == 0);
     share = std::move(owners_share);
+    max_turn = share->max_turn;
 }

@@ -15,6 +15,7 @@ class c_script_account
 public:
     static constexpr int64_t max_time = 1'000'000'000;     // nanoseconds
     static constexpr int64_t time_for_a_tick = 8'000'000;  // added per tick: half a tick
+    static constexpr int64_t first_max_turn = 100'000'000; // see get_max_turn
     static constexpr size_t max_memory = size_t(64) << 20; // bytes
 
     // `player` is the account of the vehicle's owner, or 0.
@@ -25,9 +26,14 @@ public:
     bool has_time() const { return time_left > 0; }
 
     // How long a script may hold up the game where it can't pause, in nanoseconds. Each one that is stopped for this
-    // leaves half as much to the vehicle's others, since each costs everybody nearby as much again.
-    int64_t get_max_turn() const { return max_turn; }
+    // leaves half as much to the owner's others, since each costs everybody nearby as much again.
+    int64_t get_max_turn() const { return *max_turn; }
     void shorten_turns();
+
+    // Scripts that were stopped permanently because they took too long, and those of them that held up the game.
+    void count_stopped_script(bool held_up_game);
+    uint32_t get_stopped_scripts() const { return stopped_scripts; }
+    uint32_t get_nuisances() const { return nuisances; }
 
     [[nodiscard]] bool take_memory(size_t bytes);
     void release_memory(size_t bytes);
@@ -41,6 +47,8 @@ public:
 
 private:
     std::atomic<int64_t> time_left = max_time;
-    std::atomic<int64_t> max_turn = 100'000'000;
+    std::shared_ptr<std::atomic<int64_t>> max_turn = std::make_shared<std::atomic<int64_t>>(first_max_turn);
+    std::atomic<uint32_t> stopped_scripts = 0;
+    std::atomic<uint32_t> nuisances = 0;
     std::atomic<size_t> memory_taken = 0;
 };

@@ -7,6 +7,8 @@
 // The memory of all scripts is limited, too: a vehicle is cheap, so a player can have many with large scripts.
 #pragma once
 
+#include "logic/lua/script_account.h"
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -34,6 +36,10 @@ public:
 
     [[nodiscard]] bool take_memory(size_t bytes);
     void release_memory(size_t bytes);
+
+    // Nanoseconds; see c_script_account::get_max_turn.
+    const std::shared_ptr<std::atomic<int64_t>> max_turn =
+        std::make_shared<std::atomic<int64_t>>(c_script_account::first_max_turn);
 
 private:
     friend class c_script_schedule;

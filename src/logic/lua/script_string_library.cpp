@@ -237,7 +237,7 @@ static int script_string_rep(lua_State* lua)
     if (piece >= static_cast<size_t>(LUA_MAXINTEGER) / static_cast<size_t>(count))
         return luaL_error(lua, "resulting string too large");
     const size_t total = piece * static_cast<size_t>(count) - separator_length;
-    if (total > c_lua_script::max_string_size)
+    if (total > c_lua_script::get_script(lua).max_string_size)
         return luaL_error(lua, "not enough memory");
     luaL_Buffer buffer;
     char* const out = luaL_buffinitsize(lua, &buffer, total);

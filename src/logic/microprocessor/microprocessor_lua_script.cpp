@@ -40,7 +40,9 @@ static c_script_registry& get_script_registry()
 }
 
 c_microprocessor_lua_script::c_microprocessor_lua_script()
-    : c_lua_script(max_memory), number(get_script_registry().add(this)), account(std::make_shared<c_script_account>())
+    : c_lua_script(max_memory, max_string_size),
+      number(get_script_registry().add(this)),
+      account(std::make_shared<c_script_account>())
 {
 }
 
@@ -296,6 +298,8 @@ void c_microprocessor_lua_script::test_time(lua_State* lua)
                               "ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
     if (must_end_turn)
         account->shorten_turns();
+    is_out_of_time = true;
+    held_up_game = must_end_turn;
     write_vehicle_debug_output(message);
     luaL_error(lua, "%s", message.c_str());
 }
@@ -305,6 +309,8 @@ void c_microprocessor_lua_script::test_time(lua_State* lua)
 void c_microprocessor_lua_script::fail(e_script_state state)
 {
     script_state = state;
+    if (std::exchange(is_out_of_time, false))
+        account->count_stopped_script(held_up_game);
     if (!errors.empty())
         error_text = errors.front();
 }
@@ -403,6 +409,8 @@ void c_microprocessor_lua_script::draw(c_screen_draw_list& commands, uint32_t wi
     screen.map_drawn = false;
     screen.drawing = true;
     call_timed("onDraw", e_script_state::draw_failed);
+    if (script_state == e_script_state::running && turn_time > account->get_max_turn() / 2)
+        account->shorten_turns(); // if it does so again, it is stopped, since the next image would take as long
     screen.drawing = false;
     screen.commands = nullptr;
     screen.font = nullptr;

@@ -36,7 +36,7 @@ public:
         reply_failed = 5
     };
 
-    static constexpr size_t max_memory = 32 << 20;
+    static constexpr size_t max_memory = 32 << 20, max_string_size = 2 << 20; // bytes
     static constexpr uint32_t max_active_requests = 4;
     static constexpr uint32_t max_pending_requests = 1000;
     static constexpr uint32_t max_request_length = 8192;
@@ -104,6 +104,7 @@ private:
     int64_t turn_time = 0; // and since it began or continued
     uint32_t last_turn = 0;
     e_script_state call_failure = e_script_state::running;
+    bool is_out_of_time = false, held_up_game = false; // why the script was stopped
     mm_string waiting_source;
     bool is_source_waiting = false;
 };

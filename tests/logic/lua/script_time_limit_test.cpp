@@ -103,6 +103,25 @@ TEST(script_time_limit_slow, instructions_end_within_a_tenth_of_a_second_of_the_
     }
 }
 
+// Lua then collects all garbage in every few instructions.
+TEST(script_time_limit_slow, scripts_near_the_memory_limit_end_in_time)
+{
+    constexpr uint64_t limit = 20'000'000, allowance = 100'000'000; // nanoseconds
+    constexpr size_t max_memory = 32 << 20;
+    time_limited_script script(max_memory);
+    ASSERT_TRUE(
+        script.run_source("function add() list = {list} end function spin() while true do x = {} end end x = {} "
+                          "for i = 1, 4.6e5 do add() end"));
+    lua_gc(script.get_state(), LUA_GCCOLLECT, 0); // what compiling has left
+    while (script.get_memory_used() + 300 < max_memory)
+        ASSERT_TRUE(script.call_function("add"));
+    const uint64_t start = get_thread_time_nanoseconds();
+    script.deadline = start + limit;
+    EXPECT_FALSE(script.call_function("spin"));
+    EXPECT_LT(get_thread_time_nanoseconds() - start, limit + allowance);
+    EXPECT_NE(script.errors.back().view().find("out of time"), std::string_view::npos) << script.errors.back().c_str();
+}
+
 // Growing such a table is one instruction, and a script could spread the work of filling it over many calls.
 TEST(script_time_limit_slow, tables_of_colliding_keys_stop_growing)
 {

@@ -6,6 +6,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/script_http_ports.h"
+#include "render/base/ui/bitmap_font.h"
 
 #include <gtest/gtest.h>
 
@@ -236,9 +237,9 @@ TEST(microprocessor_lua_script_slow, attacks_end_in_time)
         {"('a'):rep(200):match(('a*'):rep(12) .. 'b')", time_is_up},
         {"('a'):rep(200):gsub(('a-'):rep(12) .. 'b', '')", time_is_up},
         {"for x in ('a'):rep(200):gmatch(('a-'):rep(12) .. 'b') do end", time_is_up},
-        {"local s = ('a'):rep(8e6) while true do s:find(s:sub(1, 5e6) .. 'b', 1, true) end", time_is_up},
-        {"local s = ('a'):rep(4e6) while true do s:find('[' .. s .. ']b') end", time_is_up},
-        {"local s = ('('):rep(8e6) while true do s:find('%b()') end", time_is_up},
+        {"local s = ('a'):rep(2e6) while true do s:find(s:sub(1, 1e6) .. 'b', 1, true) end", time_is_up},
+        {"local s = ('a'):rep(2e6) while true do s:find('[' .. s .. ']b') end", time_is_up},
+        {"local s = ('('):rep(2e6) while true do s:find('%b()') end", time_is_up},
         {"local s = ('a'):rep(1e6) s:find(('(.*)%1'):rep(1) .. 'b')", time_is_up},
         {"table.move({}, 1, 2^62, 2)", time_is_up},
         {"table.move({1}, 1, math.maxinteger - 1, 2)", nullptr}, // fills a table or runs out of time
@@ -258,17 +259,17 @@ TEST(microprocessor_lua_script_slow, attacks_end_in_time)
         {"local t = {} while true do t = {t} end", no_memory},
         {"local s = 'x' while true do s = s .. s end", no_memory},
         {"local s = 'x' while true do s = ('x'):rep(1e6) .. 'y' end", time_is_up},
-        {"local s = ('0'):rep(8e6) .. '1' while true do local x = s + 1 end", time_is_up},
-        {"local s = ('0'):rep(8e6) .. '1' while true do tonumber(s) end", time_is_up},
+        {"local s = ('0'):rep(2e6) .. '1' while true do local x = s + 1 end", time_is_up},
+        {"local s = ('0'):rep(2e6) .. '1' while true do tonumber(s) end", time_is_up},
         {"local t = {} for i = 1, 5e5 do t[i + .5] = 1 end for k in pairs(t) do t[k] = nil end while true do next(t) "
          "end",
          time_is_up},
         {"while true do table.unpack({}, 1, 5e5) end", time_is_up},
         {"while true do ('x'):rep(1e5):byte(1, -1) end", time_is_up},
         {"while true do ('%99.99f'):rep(3):format(1e300, 1e300, 1e300) end", time_is_up},
-        {"local s = ('x'):rep(8e6) while true do s:upper() end", time_is_up},
-        {"local s = ('x'):rep(8e6) while true do s:reverse() end", time_is_up},
-        {"local s, u = ('x'):rep(8e6), ('x'):rep(8e6) while true do local b = s < u end", time_is_up},
+        {"local s = ('x'):rep(2e6) while true do s:upper() end", time_is_up},
+        {"local s = ('x'):rep(2e6) while true do s:reverse() end", time_is_up},
+        {"local s, u = ('x'):rep(2e6), ('x'):rep(2e6) while true do local b = s < u end", time_is_up},
         {"local function f() return f() end f()", time_is_up},
         {"local function f() f() f() end f()", no_memory},
         {"local f f = function(s) return (s:gsub('.', f)) end f('x')", "overflow"},
@@ -385,6 +386,43 @@ TEST(scheduled_scripts_slow, long_calls_take_several_ticks_and_give_the_same_res
     }
 }
 
+// Instructions and library functions that process a whole string or table can't be interrupted, but the script pauses
+// after a few of them. Each runs again and again, with a single large operand.
+TEST(scheduled_scripts_slow, scripts_pause_in_time_after_slow_instructions)
+{
+    const char* const digits = "s = ('0'):rep(2e6) .. '1.5'";
+    const char* const table = "t = {} for i = 1, 3e5 do t[i] = i end";
+    const struct
+    {
+        const char* setup;
+        const char* work;
+    } trials[] = {
+        {"s = ('!'):rep(2e6)", "for _ in string.packsize, s do end"},
+        {"s = ('!'):rep(2e6)", "string.unpack(s, s)"},
+        {"s = ('!'):rep(2e6)", "string.pack(s)"},
+        {"s = ('\\0'):rep(2e6)", "x = s <= s"},
+        {digits, "x = s + s"},
+        {digits, "for i = s, s, s do end"},
+        {digits, "tonumber(s)"},
+        {digits, "map.screenToMap(s, s, s, s, s, s, s)"},
+        {table, "table.insert(t, 1, 1)"},
+        {table, "string.char(table.unpack(t, 1, 200))"},
+    };
+    for (const auto& trial : trials)
+    {
+        std::string source = std::string(trial.setup) + " function onTick() while true do ";
+        for (int i = 0; i < 100; ++i)
+            source += std::string(trial.work) + " ";
+        scheduled_scripts scheduled;
+        const c_running_script& running = scheduled.add(1, source + "end end");
+        double longest = 0;
+        for (int tick = 0; tick < 60; ++tick)
+            longest = std::max(longest, scheduled.tick());
+        EXPECT_LT(longest, 35) << trial.work;
+        EXPECT_EQ(running.script.error_text, "") << trial.work;
+    }
+}
+
 // A vehicle of many scripts that can't be paused makes the game falter a few times, not for minutes.
 TEST(scheduled_scripts_slow, a_vehicle_whose_scripts_were_stopped_gets_shorter_turns)
 {
@@ -408,6 +446,41 @@ TEST(scheduled_scripts_slow, a_vehicle_whose_scripts_were_stopped_gets_shorter_t
         scheduled.tick();
     EXPECT_EQ(sound.script.error_text, "");
     EXPECT_GT(sound.output.channels[0], 0);
+}
+
+// The screen isn't drawn meanwhile.
+TEST(microprocessor_lua_script_slow, slow_drawing_stops_if_it_is_repeated)
+{
+    const mm_bitmap_font font;
+    const auto draw = [&](c_running_script& running)
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        c_screen_draw_list commands;
+        running.script.draw(commands, 96, 64, font, nullptr);
+        return static_cast<double>(get_thread_time_nanoseconds() - start) * 1e-6;
+    };
+    constexpr double steps = 3e6;
+    c_running_script measured("function onDraw() for i = 1, 3e6 do end end");
+    const double steps_per_millisecond = steps / std::min(draw(measured), draw(measured));
+    const struct
+    {
+        double first, later; // milliseconds
+        bool is_stopped;
+    } trials[] = {{70, 70, true}, {70, 5, false}, {20, 20, false}};
+    for (const auto& trial : trials)
+    {
+        c_running_script running("n = " + std::to_string(trial.first * steps_per_millisecond) +
+                                 " function onDraw() for i = 1, n do end n = " +
+                                 std::to_string(trial.later * steps_per_millisecond) + " end");
+        double total = 0;
+        for (int i = 0; i < 20; ++i)
+        {
+            running.account->refill();
+            total += draw(running);
+        }
+        EXPECT_EQ(running.script.script_state == e_script_state::draw_failed, trial.is_stopped) << trial.first;
+        EXPECT_TRUE(total < 200 || !trial.is_stopped) << total;
+    }
 }
 
 // However many scripts a player has, another player's run in each tick, and the tick stays short.
