@@ -1,6 +1,7 @@
 #include "scene/vehicle_overload.h"
 
 #include "foundation/log.h"
+#include "logic/lua/script_account.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/joints/physics_rope.h"
@@ -35,10 +36,9 @@ constexpr double nanoseconds_per_millisecond = 1e6;
 constexpr uint32_t normal_rate = 62;     // ticks per second
 constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
 
-void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_record& record)
+void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_record& record,
+              const mm_string& reason)
 {
-    const mm_string reason = "It needs too much computing time, which slowed the game down for everybody. Return it to "
-                             "a workbench, and give it fewer parts.";
     const mm_string known_name = record.get_display_name();
     const mm_string name = known_name.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(known_name) + "\"";
     for (mm_network_peer* const peer : network.joined_peers)
@@ -50,7 +50,19 @@ void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_
         vehicles.add_owner_note(record.spawner_account, name + " was switched off. " + reason, record.id);
 }
 
-void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& load)
+// The record has an entry.
+void switch_off(c_scene& scene, mm_network_api& network, c_vehicle_record& record, const char* reason)
+{
+    record.is_switched_off = true;
+    record.entry->remove_requested = true; // it is loaded again in its resting state, also by the players
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    vehicle.is_switched_off = true; // until then
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        scene.physics->set_mass(0, body->physics_object);
+    announce(*scene.vehicles, network, record, reason);
+}
+
+void switch_off_expensive(c_scene& scene, mm_network_api& network, const c_vehicle_load& load)
 {
     c_vehicle_record* const record = scene.vehicles->find_record(load.vehicle_id);
     if (!record || !record->entry)
@@ -61,13 +73,9 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
             : "the vehicles of account " + std::to_string(record->spawner_account) + " slow the server";
     log_line("Because %s, %s is switched off. It needs %.1f ms of CPU time per tick.", cause.c_str(),
              describe_vehicle(*record, network).c_str(), load.cost);
-    record->is_switched_off = true;
-    record->entry->remove_requested = true; // it is loaded again in its resting state, also by the players
-    c_scene_vehicle& vehicle = *record->entry->vehicle;
-    vehicle.is_switched_off = true; // until then
-    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
-        scene.physics->set_mass(0, body->physics_object);
-    announce(*scene.vehicles, network, *record);
+    switch_off(scene, network, *record,
+               "It needs too much computing time, which slowed the game down for everybody. Return it to a workbench, "
+               "and give it fewer parts.");
 }
 
 // Leaves out vehicles that have gone or are switched off.
@@ -432,6 +440,37 @@ void c_vehicle_overload_guard::take_object_times(const c_scene& scene, c_load_su
     }
 }
 
+void c_vehicle_overload_guard::check_scripts(c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t max_nuisances = 4; // together they hold up the game for about 0.2 s
+
+    std::map<uint32_t, uint32_t> counts;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        const std::shared_ptr<c_script_account>& account = entry->vehicle->script_account;
+        c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
+        if (!account || account->get_stopped_scripts() == 0 || !entry->is_ready() || !record ||
+            record->entry != entry.get() || record->is_switched_off)
+            continue;
+        const uint32_t count = account->get_stopped_scripts();
+        uint32_t& reported = counts[entry->vehicle_id] = stopped_scripts[entry->vehicle_id];
+        if (count / 2 >= reported) // the first, and then whenever the number has doubled
+        {
+            log_line("[WARNING] Scripts stopped so far because they took too much computing time, in %s: %u",
+                     describe_vehicle(*record, network).c_str(), count);
+            reported = count;
+        }
+        if (account->get_nuisances() < max_nuisances || !has_player_other_than(record->spawner_account, network))
+            continue;
+        log_line("Because its scripts hold up the server again and again, %s is switched off.",
+                 describe_vehicle(*record, network).c_str());
+        switch_off(scene, network, *record,
+                   "Its microcontrollers' scripts took too long again and again, which held up the game for everybody. "
+                   "Return it to a workbench, and correct them.");
+    }
+    stopped_scripts = std::move(counts);
+}
+
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
     constexpr uint32_t period = 1000;                                         // milliseconds
@@ -451,6 +490,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     c_load_sum measured = std::exchange(normal_ticks, {}), measured_long = std::exchange(long_ticks, {});
     measured.add(measured_long);
     take_object_times(scene, measured, measured_long);
+    check_scripts(scene, network);
     const double time = measured.get_vehicle_time();
     const bool is_expensive = time / measured.ticks > c_vehicle_cost_limits{}.total;
     const bool is_slow = measured.ticks * 1000 < double(min_normal_rate) * passed;
@@ -491,7 +531,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     if (excessive.empty() && is_slow_for_long)
         excessive = find_nuisances(network, slow_ticks.get_tick_rate(), get_loads(scene, slow_ticks));
     for (const c_vehicle_load& load : excessive)
-        switch_off(scene, network, load);
+        switch_off_expensive(scene, network, load);
     if (excessive.empty() && is_slow && slow.duration >= slow_time_to_report && silence_left == 0)
     {
         // Vehicles that have just come cost little on average.

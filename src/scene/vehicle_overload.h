@@ -9,6 +9,9 @@
 // owners, addons and heaps of objects to the log and the administrators. If that lasts because of one account's
 // vehicles, and others play too, it switches off the most expensive of these as well. Slow seconds count even if the
 // server recovers between them, so a vehicle that is expensive only now and then doesn't escape.
+//
+// Scripts that take too long are stopped one by one (script_account.h). The guard logs whose they are, and switches off
+// a vehicle of which several have held up the game.
 #pragma once
 
 #include <cstdint>
@@ -77,6 +80,7 @@ private:
     void measure_tick(const c_scene& scene, uint32_t duration);
     // Adds the time of the objects' own updates, which are too many to be summed in each tick.
     static void take_object_times(const c_scene& scene, c_load_sum& all, c_load_sum& long_ones);
+    void check_scripts(c_scene& scene, mm_network_api& network);
 
     uint32_t measurement_start = 0, last_tick = 0; // milliseconds
     c_load_sum normal_ticks, long_ticks;           // of the current measurement
@@ -86,4 +90,6 @@ private:
     c_load_sum slow;           // of the measurements with a low tick rate; fades while the rate is normal
     c_load_sum slow_ticks;     // only their long ticks, since a short burst costs little on average
     uint32_t silence_left = 0; // milliseconds until the next report
+
+    std::map<uint32_t, uint32_t> stopped_scripts; // how many were reported, by vehicle id
 };

@@ -1,4 +1,5 @@
 // Vehicles that would stop the server are switched off.
+#include "logic/lua/script_account.h"
 #include "scene/vehicle_overload.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/captured_log.h"
@@ -152,6 +153,35 @@ TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
     scene.vehicles->find_record(5)->is_switched_off = true;
     run(half_minute, 26, each_vehicle, 40);
     EXPECT_TRUE(is_off(4));
+}
+
+TEST_F(overloaded_session, names_vehicles_whose_scripts_were_stopped_and_switches_off_nuisances)
+{
+    g_is_dedicated_server = true;
+    send_spawn(ada, vehicle_text({row_of_blocks(3)}), {10, 5, 0}, "Raft");
+    send_spawn(ada, vehicle_text({row_of_blocks(3)}), {30, 5, 0}, "Barge");
+    finish_jobs();
+    update_world(2);
+    const auto count_stopped_scripts = [&](uint32_t id, bool held_up_game)
+    {
+        captured_log log;
+        for (int i = 0; i < 5; ++i)
+        {
+            scene.local_vehicles->find_vehicle(id)->script_account->count_stopped_script(held_up_game);
+            run(70, 0);
+        }
+        return log.text();
+    };
+    const std::string text = count_stopped_scripts(1, true);
+    for (const char* const end : {"of Player 1 (Raft): 1\n", "of Player 1 (Raft): 2\n", "of Player 1 (Raft): 4\n"})
+        EXPECT_THAT(text, HasSubstr(end));
+    EXPECT_THAT(text, Not(HasSubstr("5\n")));
+    EXPECT_FALSE(is_off(1)) << "its owner is alone";
+
+    join(2, {10, 5, 0});
+    count_stopped_scripts(2, false);
+    EXPECT_TRUE(is_off(1));
+    EXPECT_FALSE(is_off(2)) << "they didn't hold up the game";
 }
 
 TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
