@@ -226,6 +226,17 @@ TEST_F(saves, changing_between_named_worlds_adds_no_copies)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour", "reef"}));
 }
 
+TEST_F(saves, world_is_saved_again_after_its_saves_were_deleted)
+{
+    game_session world("harbour", 77);
+    world.save();
+    std::filesystem::remove_all(folder.path + "/saves");
+    const captured_log log;
+    world.save();
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour"}));
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("is empty"))) << "nothing is missing";
+}
+
 // The named save is damaged, and the default save has the only whole file.
 TEST_F(saves, whole_copy_of_a_damaged_save_is_kept)
 {

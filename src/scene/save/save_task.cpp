@@ -190,13 +190,15 @@ bool c_game_save_thread_task::write_world_id()
 // If the process dies between the two copies, this lets the next start recognize the default save as its own.
 bool c_game_save_thread_task::write_previous_digest()
 {
-    if (resumed_save.empty() || resumed_save == save_name || save_name != default_save_name || sets_aside)
+    const bool is_earlier_save =
+        !resumed_save.empty() && resumed_save != save_name && save_name == default_save_name && !sets_aside;
+    const mm_string digest = is_earlier_save ? get_scene_digest(file_system, save_name) : mm_string();
+    if (digest.empty()) // also if somebody has deleted that save
     {
         file_system.delete_user_path(working_folder::previous_digest_file, false);
         return true;
     }
-    return file_system.write_user_text_file(working_folder::previous_digest_file,
-                                            get_scene_digest(file_system, save_name));
+    return file_system.write_user_text_file(working_folder::previous_digest_file, digest);
 }
 
 mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name)
