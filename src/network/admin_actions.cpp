@@ -76,7 +76,7 @@ void mm_network_api::ban_account(mm_file_system& files, const c_player_account& 
             peer->leave_reason = e_leave_reason::banned;
             peers_to_remove.push_back(peer->peer_id);
         }
-    settings.blacklist.push_back(player.steam_id);
+    settings.blacklist.push_back({player.steam_id, player.name});
     store_lists(*this, files);
     const std::string account = "account " + std::to_string(player.steam_id);
     if (player.name.empty())
@@ -109,7 +109,7 @@ void mm_network_api::add_admin(mm_file_system& files, uint16_t id)
     if (!peer)
         return;
     if (!settings.is_admin(peer->steam_id))
-        settings.admins.push_back(peer->steam_id);
+        settings.admins.push_back({peer->steam_id, peer->name});
     peer->is_admin = peer->is_authorized = true;
     store_lists(*this, files);
     announce(*peer, "Admin ", true);
@@ -135,7 +135,7 @@ void mm_network_api::add_auth(mm_file_system& files, uint16_t id)
     if (!peer)
         return;
     peer->is_authorized = true;
-    settings.add_authorized(peer->steam_id);
+    settings.add_authorized({peer->steam_id, peer->name});
     store_lists(*this, files);
     announce(*peer, "Authed ", true);
 }

@@ -89,6 +89,11 @@ std::string suggest_setting(const mm_xml_node& known_settings, std::string_view 
     return closest.empty() ? "" : " Did you mean \"" + std::string(closest) + "\"?";
 }
 
+bool is_path_list(const mm_xml_node& list)
+{
+    return std::string_view(list.name()) == "playlists";
+}
+
 // Returns whether an element in one of the lists of accounts or addons has the right form.
 bool is_list_entry(const mm_xml_node& entry, bool is_path)
 {
@@ -155,7 +160,7 @@ std::string find_mistake(const mm_string& text)
     };
     const auto check_list = [&](const mm_xml_node& list) -> std::string
     {
-        const bool holds_paths = std::string_view(list.name()) == "playlists";
+        const bool holds_paths = is_path_list(list);
         const std::string form = std::string("an entry of <") + list.name() + "> must be of the form " +
                                  (holds_paths ? "<path path=\"FOLDER\"/>" : "<id value=\"NUMBER\"/>");
         if (list.first_attribute()) // such as <whitelist id="NUMBER"/>
@@ -226,6 +231,24 @@ uint32_t warn_about_ignored_settings(const mm_string& text, const c_server_setti
         log_line("[WARNING] %s: %s", c_server_settings::file_name, problem.c_str());
         ++warnings;
     };
+    // Each part of an element must be known and come once, since only the first one counts.
+    const auto check_parts = [&](const mm_xml_node& element, std::set<std::string> known, bool has_text)
+    {
+        const std::string tag = std::string("<") + element.name() + ">";
+        const auto check_part = [&](const rapidxml::xml_base<char>& part)
+        {
+            if (known.erase(part.name()) == 0)
+                warn("\"" + std::string(part.name()) + "\" in " + tag + " is unknown or given twice, and is ignored.");
+        };
+        for (const auto* attribute = element.first_attribute(); attribute; attribute = attribute->next_attribute())
+            check_part(*attribute);
+        for (const mm_xml_node* child = element.first_node(); child; child = child->next_sibling())
+            if (child->type() == rapidxml::node_element)
+                check_part(*child);
+            else if (child->type() != rapidxml::node_data || !std::exchange(has_text, false))
+                warn("text in " + tag + " is ignored.");
+    };
+    const std::set<std::string> path_parts = {"path"}, account_parts = {"value", "name"};
     const auto check_value = [&](const std::string& name, const std::string& value)
     {
         const auto* const attribute = effective->first_attribute(name.c_str());
@@ -243,8 +266,19 @@ uint32_t warn_about_ignored_settings(const mm_string& text, const c_server_setti
     };
     for (const auto* attribute = root->first_attribute(); attribute; attribute = attribute->next_attribute())
         check_value(attribute->name(), attribute->value());
-    for (const mm_xml_node* child = given.first_child(root); child; child = given.next_sibling(child))
-        if (!effective->first_node(child->name()))
+    for (const mm_xml_node* child = root->first_node(); child; child = child->next_sibling())
+    {
+        if (child->type() != rapidxml::node_element)
+            warn("text in <server_data> is ignored.");
+        else if (effective->first_node(child->name()))
+            for (const mm_xml_node* entry = child->first_node(); entry; entry = entry->next_sibling())
+                check_parts(*entry, is_path_list(*child) ? path_parts : account_parts, false);
+        else
+        {
             check_value(child->name(), child->value());
+            if (effective->first_attribute(child->name()) || is_omitted_flag(child->name()))
+                check_parts(*child, {}, true);
+        }
+    }
     return warnings;
 }

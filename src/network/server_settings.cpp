@@ -16,9 +16,15 @@
 #include <random>
 #include <set>
 
-static bool contains(const mm_ring_queue<uint64_t>& ids, uint64_t id)
+static bool contains(const mm_ring_queue<c_listed_account>& accounts, uint64_t id)
 {
-    return std::find(ids.begin(), ids.end(), id) != ids.end();
+    return std::find(accounts.begin(), accounts.end(), id) != accounts.end();
+}
+
+void c_listed_account::serialize(mm_archive& archive)
+{
+    archive.get_xml_document()->serialize_u64(archive.node(), "value", id, 0, /*skip*/ false);
+    archive.serialize("name", name);
 }
 
 bool c_server_settings::is_admin(uint64_t account_id) const
@@ -31,10 +37,10 @@ bool c_server_settings::is_authorized(uint64_t account_id) const
     return is_admin(account_id) || contains(authorized, account_id);
 }
 
-void c_server_settings::add_authorized(uint64_t account_id)
+void c_server_settings::add_authorized(const c_listed_account& account)
 {
-    if (!is_authorized(account_id))
-        authorized.push_back(account_id);
+    if (!is_authorized(account.id))
+        authorized.push_back(account);
 }
 
 // Calls assign(setting, rule) for each setting that is also a rule of the world.
@@ -141,7 +147,13 @@ void c_server_settings::serialize(mm_archive& archive)
 
     // Written even at their defaults, so that an operator finds every key in the file. Older names are omitted.
     const auto number = [&](const char* key, uint32_t& value, uint32_t default_value)
-    { xml->serialize_u32(archive.node(), key, value, default_value, false); };
+    {
+        if (archive.is_writing())
+            return xml->serialize_u32(archive.node(), key, value, default_value, false);
+        int64_t given = 0;
+        xml->serialize_i64(archive.node(), key, given, default_value);
+        value = static_cast<uint32_t>(clamped<int64_t>(given, 0, UINT32_MAX));
+    };
     const auto real = [&](const char* key, float& value, float default_value)
     { xml->serialize_f32(archive.node(), key, value, default_value, false); };
     const auto text = [&](const char* key, mm_string& value, const char* default_value)
@@ -216,8 +228,8 @@ void c_server_settings::serialize(mm_archive& archive)
     flag("dlc_weapons", dlc_weapons, false);
     flag("dlc_arid", dlc_arid, false);
 
-    for (const uint64_t account_id : whitelist)
-        add_authorized(account_id);
+    for (const c_listed_account& account : whitelist)
+        add_authorized(account);
 }
 
 static void limit_values(c_server_settings& settings)
@@ -240,7 +252,8 @@ static void warn_about_impossible_accounts(const c_server_settings& settings)
 {
     std::set<uint64_t> ids;
     for (const auto* const list : {&settings.admins, &settings.authorized, &settings.blacklist, &settings.whitelist})
-        ids.insert(list->begin(), list->end());
+        for (const c_listed_account& account : *list)
+            ids.insert(account.id);
     for (const uint64_t id : ids)
         if (!is_account_id(id))
             log_line("[WARNING] %s: no player can have the account id %s.", c_server_settings::file_name,
@@ -260,8 +273,8 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
         archive.serialize("server_data", settings);
         limit_values(settings);
         warn_about_impossible_accounts(settings);
-        // A file with ignored settings or comments counts as edited, so that a copy of it is kept.
-        const bool has_comments = std::strstr(text.c_str(), "<!--") != nullptr;
+        // A file with comments or anything that is ignored counts as edited, so that a copy of it is kept.
+        const bool has_comments = std::strstr(text.c_str(), "<!") != nullptr;
         settings.file_text = warn_about_ignored_settings(text, settings) == 0 && !has_comments ? text : mm_string();
     }
     else if (is_missing && !files.user_file_exists(file_name))
@@ -340,12 +353,12 @@ static mm_string merge_into_edited_config(const c_server_settings& settings, con
     is_complete = print_server_config(edited) == edited_text;
     for (const auto list : {&c_server_settings::admins, &c_server_settings::authorized, &c_server_settings::blacklist})
     {
-        for (const uint64_t id : written.*list)
-            while (!contains(settings.*list, id) && (edited.*list).remove_value(id))
+        for (const c_listed_account& account : written.*list)
+            while (!contains(settings.*list, account.id) && (edited.*list).remove_value(account.id))
                 ;
-        for (const uint64_t id : settings.*list)
-            if (!contains(written.*list, id) && !contains(edited.*list, id))
-                (edited.*list).push_back(id);
+        for (const c_listed_account& account : settings.*list)
+            if (!contains(written.*list, account.id) && !contains(edited.*list, account.id))
+                (edited.*list).push_back(account);
     }
     return print_server_config(edited);
 }

@@ -9,13 +9,26 @@ class mm_archive;
 class mm_file_system;
 struct c_game_settings;
 
+// An entry in one of the lists of accounts. It equals its id, whatever its name is.
+struct c_listed_account
+{
+    c_listed_account(uint64_t id = 0, const mm_string& name = {}) : id(id), name(name) {}
+
+    void serialize(mm_archive& archive);
+    bool operator==(const c_listed_account&) const = default;
+    bool operator==(uint64_t account_id) const { return id == account_id; }
+
+    uint64_t id;
+    mm_string name; // only tells the operator whose account it is
+};
+
 struct c_server_settings
 {
     static constexpr const char* file_name = "server_config.xml"; // in the server's folder
 
     bool is_admin(uint64_t account_id) const;
     bool is_authorized(uint64_t account_id) const; // true for administrators too
-    void add_authorized(uint64_t account_id);
+    void add_authorized(const c_listed_account& account);
 
     // Copies the game rules to the session's settings, which keep only their season.
     void apply_to(c_game_settings& settings) const;
@@ -80,11 +93,11 @@ struct c_server_settings
     float physics_timestep = 0; // steps per second: 60, 120, 180, or 0 for automatic
     bool wildlife_enabled = true;
     uint32_t fish_spawn_rate = 2; // 0 to 3
-    mm_ring_queue<uint64_t> admins;
-    mm_ring_queue<uint64_t> blacklist;                // refused
-    mm_ring_queue<uint64_t> whitelist;                // if not empty, only these are admitted
+    mm_ring_queue<c_listed_account> admins;
+    mm_ring_queue<c_listed_account> blacklist;        // refused
+    mm_ring_queue<c_listed_account> whitelist;        // if not empty, only these are admitted
     mm_ring_queue<c_server_playlist_entry> playlists; // addons and missions to load
-    mm_ring_queue<uint64_t> authorized;
+    mm_ring_queue<c_listed_account> authorized;
     bool unlock_components = true;
     bool dlc_weapons = false;
     bool dlc_arid = false;

@@ -80,7 +80,7 @@ TEST_F(server_settings, round_trip_through_the_file)
     settings.infinite_money = settings.sharks = settings.megalodon = settings.auto_refuel = true;
     settings.sunset = 0.5f;
     settings.physics_timestep = 120;
-    settings.admins = {76561198000000001, 0};
+    settings.admins = {{76561198000000001, "<Ada> & \"Bob\" '\xC3\xA9'"}, {0, "nobody"}, 0};
     settings.authorized = {5};
     settings.blacklist = {18446744073709551615u};
     settings.playlists = {{"rom/a"}, {"b"}};
@@ -103,7 +103,9 @@ TEST_F(server_settings, are_limited)
         {"day_night_length='5000'", [](auto& s) { return s.day_night_length; }, 1440},
         {"sunrise='1.5'", [](auto& s) { return s.sunrise; }, 0.99f},
         {"sunset='-2'", [](auto& s) { return s.sunset; }, 0.01f},
-        {"starting_currency='-1'", [](auto& s) { return s.starting_currency; }, 1000000000},
+        {"max_players='-1'", [](auto& s) { return s.max_players; }, 1},
+        {"starting_currency='-1'", [](auto& s) { return s.starting_currency; }, 0},
+        {"starting_currency='5000000000'", [](auto& s) { return s.starting_currency; }, 1000000000},
         {"physics_timestep='90'", [](auto& s) { return s.physics_timestep; }, 0},
         {"physics_timestep='180'", [](auto& s) { return s.physics_timestep; }, 180},
         {"fish_spawn_rate='10'", [](auto& s) { return s.fish_spawn_rate; }, 3},
@@ -143,7 +145,7 @@ TEST_F(server_settings, account_lists_grant_rights)
     EXPECT_EQ(count(log.text(), "no player can have the account id"), 3u) << log.text();
     EXPECT_TRUE(settings.is_admin(1) && !settings.is_admin(2));
     EXPECT_TRUE(settings.is_authorized(1) && settings.is_authorized(3) && !settings.is_authorized(4));
-    EXPECT_TRUE(settings.authorized == (mm_ring_queue<uint64_t>{2, 3})); // no administrator, nobody twice
+    EXPECT_TRUE(settings.authorized == (mm_ring_queue<c_listed_account>{2, 3})); // no administrator, nobody twice
 }
 
 TEST_F(server_settings, addon_may_be_listed_with_a_slash_at_its_end)
@@ -251,7 +253,7 @@ TEST_F(server_settings, each_one_that_a_loaded_world_overrides_gets_one_line)
         EXPECT_EQ(count(lines, expected), 1u) << expected << lines;
 }
 
-TEST_F(server_settings, each_ignored_setting_gets_one_warning)
+TEST_F(server_settings, whatever_is_ignored_gets_one_warning_and_is_kept_in_a_copy)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"<server_data port='65534' sharks='false' sunset='0.50'><password>a</password></server_data>", nullptr},
@@ -261,7 +263,14 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
         {"<server_data max_players='64'/>", "using \"32\""},
         {"<server_data save_name='../world'/>", "using \"autosave_server\""},
         {"<server_data save_name=''/>", nullptr},
-        {"<server_data><admin><id value='1'/></admin></server_data>", "Did you mean \"admins\"?"}};
+        {"<server_data><admin><id value='1'/></admin></server_data>", "Did you mean \"admins\"?"},
+        {"<server_data><playlists><path path='a' enabled='false'/></playlists></server_data>", "\"enabled\" in <path>"},
+        {"<server_data><admins><id value='4611686018427387905' note='x'/></admins></server_data>", "\"note\" in <id>"},
+        {"<server_data><admins><id value='4611686018427387905'>Ada</id></admins></server_data>", "text in <id>"},
+        {"<server_data><admins><id value='4611686018427387905'><name>Ada</name></id></admins></server_data>", nullptr},
+        {"<server_data>my notes <admins/></server_data>", "text in <server_data>"},
+        {"<server_data><password old='b'>a</password></server_data>", "\"old\" in <password>"}};
+    uint32_t copies = 0;
     for (const auto& [text, mentioned] : cases)
     {
         write_file(text);
@@ -270,6 +279,12 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
         ASSERT_TRUE(load(settings)) << text;
         EXPECT_EQ(count(log.text(), "[WARNING]"), mentioned ? 1u : 0u) << text << log.text();
         EXPECT_TRUE(!mentioned || count(log.text(), mentioned) == 1) << log.text();
+        mm_string copy;
+        copies += mentioned != nullptr;
+        EXPECT_EQ(count(log.text(), "is kept as"), mentioned ? 1u : 0u) << text;
+        EXPECT_TRUE(!mentioned ||
+                    files.read_user_text_file("server_config.xml.edited-" + std::to_string(copies), copy));
+        EXPECT_TRUE(!mentioned || copy == text) << text << copy.c_str();
     }
     const captured_log log;
     c_server_settings rewritten;
@@ -321,7 +336,7 @@ TEST_F(server_settings, edit_while_running_keeps_the_bans_and_rights_given_meanw
         save_server_config(settings, files);
         EXPECT_EQ(read_file(), edit) << "the server has nothing to store";
 
-        settings.blacklist.push_back(7);
+        settings.blacklist.push_back({7, "Eve"});
         save_server_config(settings, files);
         settings.blacklist.push_back(8);
         settings.admins = {1};
@@ -329,7 +344,7 @@ TEST_F(server_settings, edit_while_running_keeps_the_bans_and_rights_given_meanw
         c_server_settings next_start;
         ASSERT_TRUE(load(next_start));
         EXPECT_EQ(next_start.password, "new");
-        EXPECT_TRUE(next_start.blacklist == (mm_ring_queue<uint64_t>{7, 8}));
+        EXPECT_TRUE(next_start.blacklist == (mm_ring_queue<c_listed_account>{{7, "Eve"}, 8}));
         EXPECT_TRUE(next_start.is_admin(1) && !next_start.is_admin(2));
         EXPECT_EQ(next_start.is_admin(3), edit != edited);
         EXPECT_EQ(files.user_file_exists("server_config.xml.edited-1"), edit != edited);

@@ -252,7 +252,7 @@ bool handle_handshake(const c_session& session, const c_application_state_game& 
                  get_refusal_text(refusal), refusal == other_version ? versions.c_str() : "",
                  clean_player_name(handshake.name).c_str());
     }
-    const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
+    const mm_ring_queue<c_listed_account>& blacklist = session.network.settings.blacklist;
     const auto times = refusal == banned ? std::count(blacklist.begin(), blacklist.end(), peer.steam_id) : 1;
     for (auto i = times; i > 0; --i)
         queue_fail_handshake(peer.list_queue, refusal);

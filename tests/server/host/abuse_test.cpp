@@ -159,13 +159,17 @@ TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
     for (bare_client* client : silent)
         client->shake_hands();
     run(5);
+    const mm_string silent_name = network.find_peer(silent[1]->get_id())->name;
+    EXPECT_FALSE(silent_name.empty());
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
                                                               "?kick " + std::to_string(silent[0]->get_id()));
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
                                                               "?ban " + std::to_string(silent[1]->get_id()));
     run(5);
     EXPECT_FALSE(network.find_peer(silent[0]->get_id()) || network.find_peer(silent[1]->get_id()));
-    EXPECT_TRUE(network.settings.blacklist == mm_ring_queue<uint64_t>{12});
+    ASSERT_EQ(network.settings.blacklist.size(), 1u);
+    EXPECT_EQ(network.settings.blacklist[0].id, 12u);
+    EXPECT_EQ(network.settings.blacklist[0].name, silent_name);
 
     network.network_tick += 7480;
     run(5);
