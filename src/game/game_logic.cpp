@@ -234,7 +234,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
                 resend_object(network, *object);
         }
     }
-    script_operators.log_removed_vehicles();
+    script_operators.log_removed_vehicles(network);
     update_listener(context, is_running);
     post_local_player_displays(context);
     post_research_progress(network.network_tick, logic_to_game);

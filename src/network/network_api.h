@@ -124,6 +124,7 @@ public:
     // account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
     std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
+    std::string describe_account(uint64_t account) const;            // for the log: such as "account 77 (Bob)"
     // Returns whether a log line about the peer, who isn't admitted, is within the limit.
     [[nodiscard]] bool take_stranger_line(const mm_network_peer& peer);
 

@@ -205,6 +205,14 @@ std::string mm_network_api::describe_account(const mm_network_peer& peer) const
     return "account " + std::to_string(peer.steam_id) + (peer.address.empty() ? "" : ", address " + peer.address);
 }
 
+// The name is last, because a player can choose one that looks like another account.
+std::string mm_network_api::describe_account(uint64_t account) const
+{
+    const std::optional<c_player_account> player = find_account(account);
+    return "account " + std::to_string(account) +
+           (player && !player->name.empty() ? " (" + std::string(player->name.view()) + ")" : "");
+}
+
 void mm_network_api::remove_later(mm_network_peer& peer, const char* cause)
 {
     peer.removal_cause = cause;

@@ -70,7 +70,7 @@ void switch_off_expensive(c_scene& scene, mm_network_api& network, const c_vehic
     const std::string cause =
         record->spawner_account == 0
             ? "it slows the server"
-            : "the vehicles of account " + std::to_string(record->spawner_account) + " slow the server";
+            : "the vehicles of " + network.describe_account(record->spawner_account) + " slow the server";
     log_line("Because %s, %s is switched off. It needs %.1f ms of CPU time per tick.", cause.c_str(),
              describe_vehicle(*record, network).c_str(), load.cost);
     switch_off(scene, network, *record,

@@ -497,7 +497,7 @@ void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender,
     const c_vehicle_record* const record = session.scene.vehicles->find_record(vehicle_id);
     if (!record || record->spawner_account == sender.steam_id || sender.is_loopback)
         return;
-    const std::string line = std::string(action) + " of " + record->describe_for_log();
+    const std::string line = std::string(action) + " of " + record->describe_for_log(session.network);
     if (session.network.take_text(sender.steam_id, line.c_str(), interval_ticks))
         log_action(sender, line);
 }

@@ -310,8 +310,8 @@ void report_use(const c_session& session, const mm_network_peer& sender, const c
         warn(*owner, note);
     if (sender.is_loopback)
         return;
-    const std::string text =
-        verb + " " + record.get_log_name() + " of account " + std::to_string(record.spawner_account) + destination;
+    const std::string text = verb + " " + record.get_log_name() + " of " +
+                             session.network.describe_account(record.spawner_account) + destination;
     is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 

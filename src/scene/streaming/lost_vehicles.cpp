@@ -55,13 +55,13 @@ void c_lost_vehicle_names::add(const c_vehicle_record& vehicle)
     names[vehicle.spawner_account].push_back(vehicle.get_log_name());
 }
 
-std::vector<std::string> c_lost_vehicle_names::take_texts()
+std::vector<std::string> c_lost_vehicle_names::take_texts(const mm_network_api& network)
 {
     constexpr size_t max_vehicles = 20; // in one text, which must fit into a line of the log
     std::vector<std::string> texts;
     for (const auto& [account, group] : std::exchange(names, {}))
     {
-        const std::string owner = account == 0 ? "" : " of account " + std::to_string(account);
+        const std::string owner = account == 0 ? "" : " of " + network.describe_account(account);
         for (size_t i = 0; i < group.size(); ++i)
             if (i % max_vehicles == 0)
                 texts.push_back(group[i] + owner);
@@ -97,5 +97,5 @@ std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, m
     c_lost_vehicle_names names;
     for (const c_vehicle_record* const vehicle : lost)
         names.add(*vehicle);
-    return names.take_texts();
+    return names.take_texts(network);
 }

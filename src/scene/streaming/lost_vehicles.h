@@ -29,7 +29,7 @@ public:
     void add(const c_vehicle_record& vehicle);
     // Empties the list. Returns texts such as `vehicle 3 "Tug", vehicle 5 "Cart" of account 77`, each with a limited
     // number of vehicles.
-    std::vector<std::string> take_texts();
+    std::vector<std::string> take_texts(const mm_network_api& network);
 
 private:
     std::map<uint64_t, std::vector<std::string>> names; // by account

@@ -87,7 +87,8 @@ public:
                                           const mm_mat4d& transform);
     void despawn_vehicle(mm_network_api& network, uint32_t id, bool is_instant);
     void clean_vehicles(mm_network_api& network);
-    void log_removed_vehicles(); // of players, since the last call. An addon may remove hundreds in one tick
+    // Logs those of players, since the last call. An addon may remove hundreds in one tick.
+    void log_removed_vehicles(const mm_network_api& network);
     // Returns whether the vehicle has moved. With `is_safe` it keeps away from other vehicles.
     bool set_vehicle_pos(mm_network_api& network, uint32_t id, const mm_mat4d& transform, bool is_safe);
     std::optional<mm_mat4d> get_vehicle_pos(uint32_t id, const mm_vec3i* voxel) const;

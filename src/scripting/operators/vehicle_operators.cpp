@@ -95,9 +95,9 @@ void c_script_operators::report_removal(mm_network_api& network, std::vector<con
         removed_vehicles.add(*record);
 }
 
-void c_script_operators::log_removed_vehicles()
+void c_script_operators::log_removed_vehicles(const mm_network_api& network)
 {
-    for (const std::string& vehicles : removed_vehicles.take_texts())
+    for (const std::string& vehicles : removed_vehicles.take_texts(network))
         log_line("An addon removed %s.", vehicles.c_str());
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/io/archive.h"
+#include "network/network_api.h"
 #include "network/player_text.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
@@ -58,11 +59,11 @@ std::string c_vehicle_record::get_log_name() const
     return "vehicle " + std::to_string(id) + (name.empty() ? "" : " \"" + std::string(name.view()) + '"');
 }
 
-std::string c_vehicle_record::describe_for_log() const
+std::string c_vehicle_record::describe_for_log(const mm_network_api& network) const
 {
     std::string text = get_log_name();
     if (spawner_account != 0)
-        text += " of account " + std::to_string(spawner_account);
+        text += " of " + network.describe_account(spawner_account);
     else if (is_static) // a part of an island, such as a fuel station
     {
         const std::string_view sign = custom_tooltip.view();

@@ -16,6 +16,7 @@ class c_vehicle_local_container;
 class mm_archive;
 class mm_camera;
 class mm_immediate_drawing;
+class mm_network_api;
 struct c_vehicle_local_container_entry;
 
 // An item that a player had put into a locker.
@@ -63,8 +64,9 @@ struct c_vehicle_record
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
-    std::string get_log_name() const;     // such as `vehicle 14 "Fishing Boat"`
-    std::string describe_for_log() const; // also names its owner, or what part of an island it is and where
+    std::string get_log_name() const; // such as `vehicle 14 "Fishing Boat"`
+    // Also names its owner, or what part of an island it is and where.
+    std::string describe_for_log(const mm_network_api& network) const;
     void request_removal() { remove_requested = true; }
     // Returns whether it has a workbench to return to. Those of islands and scripts have none.
     bool has_workbench() const { return player_created && !edit_grid_id.empty(); }

@@ -24,14 +24,6 @@ bool is_only(const c_attacker& attacker, uint64_t account)
            std::ranges::all_of(attacker.crew, [&](uint64_t member) { return member == account; });
 }
 
-// The name is last, because a player can choose one that looks like another account.
-std::string describe_account(const mm_network_api& network, uint64_t account)
-{
-    const std::optional<c_player_account> player = network.find_account(account);
-    return "account " + std::to_string(account) +
-           (player && !player->name.empty() ? " (" + std::string(player->name.view()) + ")" : "");
-}
-
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker, uint64_t victim_account,
                 const std::string& action)
 {
@@ -51,7 +43,7 @@ void report_coupling(const c_scene& scene, mm_network_api& network, const c_atta
     if (owner == 0 ||
         (attacker.account == 0 && attacker.remote_pilot == 0 && std::ranges::all_of(attacker.crew, is_owner)))
         return;
-    log_attack(scene, network, attacker, owner, "coupled to " + victim->describe_for_log());
+    log_attack(scene, network, attacker, owner, "coupled to " + victim->describe_for_log(network));
 
     // Vehicles without a crew also couple again when they load.
     const std::string names = attacker.is_manned() ? name_attackers(network, attacker, owner) : "";
@@ -76,32 +68,27 @@ uint64_t find_remote_pilot(const c_scene& scene, uint32_t vehicle_id, uint64_t o
     return 0;
 }
 
-bool has_player_at_controls(const mm_network_api& network, uint32_t vehicle_id)
+// Returns the accounts of the players in the vehicle's seats, or only in those with controls.
+std::vector<uint64_t> find_crew(const mm_network_api& network, uint32_t vehicle_id, bool is_at_controls)
 {
-    return std::ranges::any_of(network.joined_peers,
-                               [&](const mm_network_peer* peer)
-                               {
-                                   const c_scene_object_character* const character =
-                                       peer->character ? peer->character->get_character() : nullptr;
-                                   return character && character->seat &&
-                                          character->seat_link.vehicle_id == vehicle_id &&
-                                          character->seat->has_linked_controls();
-                               });
+    std::vector<uint64_t> crew;
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
+        if (character && character->seat && character->seat_link.vehicle_id == vehicle_id &&
+            (!is_at_controls || character->seat->has_linked_controls()))
+            crew.push_back(peer->steam_id);
+    }
+    return crew;
 }
 
 } // namespace
 
 c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, uint32_t vehicle_id)
 {
-    c_attacker attacker = {.vehicle_id = vehicle_id};
+    c_attacker attacker = {.vehicle_id = vehicle_id, .crew = find_crew(network, vehicle_id, false)};
     if (const c_vehicle_record* const vehicle = scene.vehicles->find_record(vehicle_id))
         attacker.account = vehicle->spawner_account;
-    for (const mm_network_peer* const peer : network.joined_peers)
-    {
-        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
-        if (character && character->seat && character->seat_link.vehicle_id == vehicle_id)
-            attacker.crew.push_back(peer->steam_id);
-    }
     attacker.remote_pilot = find_remote_pilot(scene, vehicle_id, attacker.account);
     return attacker;
 }
@@ -112,18 +99,18 @@ std::string describe_attacker(const c_scene& scene, const mm_network_api& networ
     if (is_only(attacker, victim_account) || (attacker.account == 0 && attacker.vehicle_id == 0))
         return "";
     if (attacker.vehicle_id == 0)
-        return "The player of " + describe_account(network, attacker.account);
+        return "The player of " + network.describe_account(attacker.account);
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(attacker.vehicle_id);
     std::string text = vehicle ? vehicle->get_log_name() : "vehicle " + std::to_string(attacker.vehicle_id);
     text[0] = 'V';
     if (attacker.account != 0)
-        text += " of " + describe_account(network, attacker.account);
+        text += " of " + network.describe_account(attacker.account);
     for (const uint64_t& member : attacker.crew)
-        text += (&member == &attacker.crew[0] ? ", with " : " and ") + describe_account(network, member);
+        text += (&member == &attacker.crew[0] ? ", with " : " and ") + network.describe_account(member);
     if (!attacker.crew.empty())
         text += " in its seats,";
     if (attacker.remote_pilot != 0)
-        text += " steered by the remote control of " + describe_account(network, attacker.remote_pilot) + ",";
+        text += " steered by the remote control of " + network.describe_account(attacker.remote_pilot) + ",";
     return text;
 }
 
@@ -155,7 +142,7 @@ void log_forest_fire(const c_scene& scene, mm_network_api& network, const c_atta
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_vehicle_record& victim)
 {
-    log_attack(scene, network, attacker, victim.spawner_account, "damaged " + victim.describe_for_log());
+    log_attack(scene, network, attacker, victim.spawner_account, "damaged " + victim.describe_for_log(network));
 }
 
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
@@ -163,7 +150,7 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
 {
     if (victim.get_character() && victim.char_steam_id != UINT64_MAX)
         log_attack(scene, network, attacker, victim.char_steam_id,
-                   "wounded the player of " + describe_account(network, victim.char_steam_id));
+                   "wounded the player of " + network.describe_account(victim.char_steam_id));
 }
 
 void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling)
@@ -182,11 +169,11 @@ void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_cou
 void log_radio_control(const c_scene& scene, mm_network_api& network, const c_radio_control& control)
 {
     const c_vehicle_record* const victim = scene.vehicles->find_record(control.vehicle_id);
-    if (!victim || (control.sender_id != 0 && has_player_at_controls(network, control.vehicle_id)))
+    if (!victim || (control.sender_id != 0 && !find_crew(network, control.vehicle_id, true).empty()))
         return;
     const c_attacker attacker = control.sender_id != 0 ? find_attacker(scene, network, control.sender_id)
                                                        : c_attacker{.account = control.sender_account};
     if (attacker.account != 0 || attacker.is_manned())
         log_attack(scene, network, attacker, victim->spawner_account,
-                   "sent radio signals to moving " + victim->describe_for_log());
+                   "sent radio signals to moving " + victim->describe_for_log(network));
 }

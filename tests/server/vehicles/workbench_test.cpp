@@ -552,7 +552,7 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
     network.settings.blacklist.push_back(ada.steam_id);
     const captured_log log;
     EXPECT_TRUE(is_removed_by_return(1));
-    EXPECT_THAT(log.text(), testing::HasSubstr("removed vehicle 1 of account 1001.\n"));
+    EXPECT_THAT(log.text(), testing::HasSubstr("removed vehicle 1 of account 1001 (Player 1).\n"));
     EXPECT_EQ(bob.workbench_vehicle_name, "") << "his next vehicle isn't named after it";
     for (const uint32_t id : {2, 5})
     {
@@ -1226,7 +1226,7 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought"))) << "it is Ada's own";
 
     update_world(400);
-    const std::string vehicle = " vehicle 1 \"Tug\" of account " + std::to_string(ada.steam_id);
+    const std::string vehicle = " vehicle 1 \"Tug\" of account " + std::to_string(ada.steam_id) + " (Player 1)";
     const auto get_notes_of_owner = [&]
     {
         std::vector<std::string> texts;
@@ -1237,8 +1237,8 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     get_notes_of_owner();
     network.warn_about_peer(bob, "brought vehicle 2 back");
     ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false); // soon after another line about Bob
-    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought" + vehicle +
-                                                   " back to its workbench.\n"));
+    EXPECT_THAT(log.text(), testing::HasSubstr("Peer 2 (Bob, account " + std::to_string(bob.steam_id) + ") brought" +
+                                               vehicle + " back to its workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Tug" back to its workbench.)"));
     update_world(60);
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
@@ -1281,7 +1281,7 @@ TEST_F(workbench, clearing_all_vehicles_notifies_each_owner_once_and_logs_whose_
                 testing::StartsWith(R"(Bob removed your vehicles "A", "B", "C", "D", "E", "F" and 2 more. )"));
     EXPECT_THAT(log.text(),
                 testing::HasSubstr(R"(removed vehicle 1 "Tug", vehicle 2 "Cart", vehicle 3 "Tug" of account )" +
-                                   std::to_string(ada.steam_id) + ".\n"));
+                                   std::to_string(ada.steam_id) + " (Player 1).\n"));
     EXPECT_THAT(log.text(), testing::HasSubstr(R"(vehicle 12 "H" of account 77.)"));
 }
 
@@ -1320,10 +1320,10 @@ TEST_F(workbench, vehicles_that_addons_remove_leave_a_note_for_absent_owners)
     for (int i = 0; i < 2; ++i)
         operators.despawn_vehicle(network, 2, /*is_instant*/ true);
     operators.clean_vehicles(network);
-    operators.log_removed_vehicles();
+    operators.log_removed_vehicles(network);
     EXPECT_EQ(log.text(),
               "An addon removed vehicle 2, vehicle 3 of account 77.\nAn addon removed vehicle 1 of account " +
-                  std::to_string(ada.steam_id) + ".\n");
+                  std::to_string(ada.steam_id) + " (Player 1).\n");
     EXPECT_TRUE(take<c_server_to_client_event_add_hud_notification>(ada).empty());
     const std::vector<mm_string> notes = scene.vehicles->take_owner_notes(absent);
     ASSERT_EQ(notes.size(), 1u);
