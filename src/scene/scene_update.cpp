@@ -329,6 +329,9 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (!g_is_server)
         list_distant_vehicles(*this);
     ropes->update(*physics, *ocean, local_vehicles->hulls);
+    for (const c_vehicle_collision& collision : contacts->get_collisions())
+        if (g_is_server)
+            log_collision(*this, network, collision);
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
     if (g_is_server)

@@ -27,6 +27,8 @@ public:
     // Adds damage from another source than a contact, such as a shot or an explosion.
     void add_vehicle_damage(const c_vehicle_contact& damage) { vehicle_impacts.add_result(damage); }
 
+    const std::vector<c_vehicle_collision>& get_collisions() const { return vehicle_impacts.get_collisions(); }
+
     // Sends the collected damage and effects to the players, who apply them, and clears the lists.
     void broadcast(mm_network_api& network);
 

@@ -40,18 +40,31 @@ float get_strength(const c_physics_contact& contact)
     return involves(contact, e_physics_user::vehicle_body) ? get_speed_change(contact) : 0;
 }
 
-// Returns how fast the objects approached each other at the contact before the physics step.
+// Returns how fast the object moved towards the other one at the contact before the physics step.
+float get_approach_speed(const c_physics_contact::side& side)
+{
+    const mm_physics_scene_object& object = *side.object;
+    const mm_vec3 offset = vec3_init_from_vec3d(side.point - mat4d_get_translation(object.transform));
+    const mm_vec3 velocity = object.previous_linear_velocity + vec3_cross(object.previous_angular_velocity, offset);
+    return -vec3_dot(velocity,
+                     vec3_init_from_vec3d(mat4d_transform_vector(object.transform, vec3d_init_from_vec3(side.inward))));
+}
+
 float get_closing_speed(const c_physics_contact& contact)
 {
-    const auto get_velocity = [](const c_physics_contact::side& side)
-    {
-        const mm_physics_scene_object& object = *side.object;
-        const mm_vec3 offset = vec3_init_from_vec3d(side.point - mat4d_get_translation(object.transform));
-        return object.previous_linear_velocity + vec3_cross(object.previous_angular_velocity, offset);
-    };
-    const mm_vec3 inward = vec3_init_from_vec3d(
-        mat4d_transform_vector(contact.a.object->transform, vec3d_init_from_vec3(contact.a.inward)));
-    return vec3_dot(get_velocity(contact.b) - get_velocity(contact.a), inward);
+    return get_approach_speed(contact.a) + get_approach_speed(contact.b);
+}
+
+// Returns the id of the other side's vehicle if that ran into this one, or else this one's. In a head-on collision,
+// each ran into the other.
+uint32_t find_causer(const c_physics_contact::side& own, const c_physics_contact::side& other)
+{
+    constexpr float min_share = 0.25f; // of the closing speed
+    const bool is_vehicle =
+        is_owned_by(other, e_physics_user::vehicle_body) || is_owned_by(other, e_physics_user::component);
+    const float speed = get_approach_speed(other);
+    return is_vehicle && speed > min_share * (speed + get_approach_speed(own)) ? other.object->owner->id
+                                                                               : own.object->owner->id;
 }
 
 // Returns the mass of the lighter object, ignoring static ones.
@@ -142,6 +155,9 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c
     const float amount = is_hit ? (force - damaging_strength) * get_moving_mass(impact) : 0;
     if (is_hit ? !(amount > 0) : !is_incendiary)
         return;
+    const c_vehicle_collision collision = {owner.id, find_causer(own, other)};
+    if (amount > amount_per_voxel && std::ranges::count(collisions, collision) == 0)
+        collisions.push_back(collision);
 
     c_vehicle_contact& result =
         results.emplace_back(c_vehicle_contact{.vehicle_id = owner.id,
@@ -174,4 +190,5 @@ void c_vehicle_impacts::broadcast(mm_network_api& network)
             static_cast<int32_t>(hit.kind), hit.vehicle_id, static_cast<int32_t>(hit.body_index), hit.position,
             hit.local_point, hit.amount, hit.is_incendiary, hit.radius);
     results.clear();
+    collisions.clear();
 }

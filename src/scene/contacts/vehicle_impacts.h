@@ -27,6 +27,15 @@ struct c_vehicle_contact
     bool is_incendiary = false;
 };
 
+// A collision that badly damaged a vehicle.
+struct c_vehicle_collision
+{
+    bool operator==(const c_vehicle_collision&) const = default;
+
+    uint32_t victim_id = 0;
+    uint32_t causer_id = 0; // the vehicle that ran into the victim, or the victim if it ran into something itself
+};
+
 class c_vehicle_impacts
 {
 public:
@@ -37,6 +46,8 @@ public:
 
     void add_result(const c_vehicle_contact& result) { results.push_back(result); }
 
+    const std::vector<c_vehicle_collision>& get_collisions() const { return collisions; } // since the last broadcast
+
     // Sends the results to the players and clears them.
     void broadcast(mm_network_api& network);
 
@@ -46,4 +57,5 @@ private:
 
     std::vector<c_physics_contact> impacts;
     std::vector<c_vehicle_contact> results;
+    std::vector<c_vehicle_collision> collisions;
 };

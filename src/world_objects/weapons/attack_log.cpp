@@ -5,6 +5,7 @@
 #include "characters/character.h"
 #include "foundation/log.h"
 #include "network/network_api.h"
+#include "scene/contacts/vehicle_impacts.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -151,6 +152,20 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
     if (victim.get_character() && victim.char_steam_id != UINT64_MAX)
         log_attack(scene, network, attacker, victim.char_steam_id,
                    "wounded the player of " + network.describe_account(victim.char_steam_id));
+}
+
+void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicle_collision& collision)
+{
+    const c_vehicle_record* const victim = scene.vehicles->find_record(collision.victim_id);
+    if (!victim)
+        return;
+    c_attacker attacker = find_attacker(scene, network, collision.causer_id);
+    if (collision.causer_id != collision.victim_id)
+        return log_attack(scene, network, attacker, victim->spawner_account,
+                          "ran into and badly damaged " + victim->describe_for_log(network));
+    attacker.crew = find_crew(network, collision.victim_id, true); // passengers didn't cause it
+    if (victim->spawner_account != 0)
+        log_attack(scene, network, attacker, victim->spawner_account, "was badly damaged in a collision");
 }
 
 void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling)

@@ -1,5 +1,5 @@
-// Logs who harms players and vehicles with weapons, couples to others' vehicles or steers them by radio. Only the
-// server knows the attackers.
+// Logs who harms players and vehicles with weapons or in collisions, couples to others' vehicles or steers them by
+// radio. Only the server knows the attackers.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +11,7 @@ class c_scene;
 class mm_network_api;
 struct c_new_coupling;
 struct c_radio_control;
+struct c_vehicle_collision;
 struct c_vehicle_record;
 
 struct c_attacker
@@ -42,6 +43,9 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
                 const c_vehicle_record& victim);
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_pseudo_object& victim); // ignores those who are no players
+
+// Logs who badly damaged another player's vehicle in a collision, also from its own seats, at most once in ten minutes.
+void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicle_collision& collision);
 
 // Logs who couples to another player's vehicle, at most once in ten minutes. An absent owner is notified on return.
 void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling);

@@ -304,6 +304,56 @@ TEST_F(weapons, log_who_harms_whom_once)
     }
 }
 
+TEST_F(weapons, server_names_who_damages_another_players_vehicle_in_a_collision)
+{
+    constexpr mm_vec3i helm = {0, 2, -4}, bench = {0, 2, 4}, dial = {3, 2, 0};
+    constexpr uint64_t absent = 77, other = 78;
+    const mm_network_peer& player = get_player();
+    const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    const std::string boat = vehicle_design()
+                                 .add("seat", helm)
+                                 .add("seat", bench)
+                                 .add("dial", dial)
+                                 .link(helm, dial, e_logic_node_type::number)
+                                 .fill({-6, -2, -10}, {6, 1, 10})
+                                 .to_xml();
+    const struct
+    {
+        const char* action; // empty if nobody is to blame
+        uint64_t owner;
+        mm_vec3i seat;
+        bool hits_boat;
+    } collisions[] = {{" ran into and badly damaged vehicle ", other, bench, true},
+                      {" was badly damaged in a collision.", absent, helm, false},
+                      {"", absent, bench, false},
+                      {"", player.steam_id, helm, false}};
+    mm_vec3d place = sea;
+    for (const auto& collision : collisions)
+    {
+        place.z += 60;
+        const uint32_t ship = add_vehicle_file(boat.c_str(), place);
+        scene.vehicles->find_record(ship)->spawner_account = collision.owner;
+        const mm_vec3d target = place + mm_vec3d{20, 0, 0};
+        const uint32_t moored = collision.hits_boat ? add_vehicle_file(boat.c_str(), target) : 0;
+        if (moored != 0)
+            scene.vehicles->find_record(moored)->spawner_account = absent;
+        else
+            add_wall(target, {2, 20, 10});
+        teleport_player(place + mm_vec3d{0, 2, 0});
+        client->ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
+                                                                         c_component_address{ship, 0, collision.seat});
+        run(400); // new vehicles can't be damaged
+        const captured_log log;
+        for (int tick = 0; tick < 60; ++tick, run(1))
+            if (get_body(ship).transform.columns[3].xyz.x < target.x - 6)
+                scene.physics->set_linear_velocity(&get_body(ship), {60, 0, 0});
+        const std::string victim = moored == 0 ? "" : std::to_string(moored) + " of account 77.";
+        const std::string line = "Vehicle " + std::to_string(ship) + " of account " + std::to_string(collision.owner) +
+                                 ", with " + account + " in its seats," + collision.action + victim + "\n";
+        EXPECT_EQ(log.text(), *collision.action ? line : "");
+    }
+}
+
 TEST_F(weapons, explosion_that_destroys_a_vehicle_names_who_caused_it)
 {
     const uint32_t boat = add_vehicle(hollow_box(3, 3, 3), sea + mm_vec3d{2, 0, 0});
