@@ -187,6 +187,25 @@ void c_scene_object_character::set_crouching(mm_physics_scene& physics, bool cro
     physics.set_friction(body, 0);
     has_friction = false;
     update_collision_flags(physics);
+    update_stoop(physics);
+}
+
+void c_scene_object_character::update_stoop(mm_physics_scene& physics)
+{
+    constexpr double reach = half_height; // a standing character's eyes are as far below the top of its capsule
+    constexpr double aside = 0.1;         // the view would show the inside of a ceiling whose edge is nearer
+    stoop = 0;
+    if (!is_crouching)
+        return;
+    const mm_vec3d middle = get_middle();
+    for (const mm_vec3d& offset :
+         {mm_vec3d{}, mm_vec3d{aside, 0, 0}, mm_vec3d{-aside, 0, 0}, mm_vec3d{0, 0, aside}, mm_vec3d{0, 0, -aside}})
+    {
+        const mm_vec3d from = middle + offset;
+        mm_raycast_hit ceiling;
+        if (raycast_solid_past(physics, {from, from + mm_vec3d{0, reach, 0}}, &user_record, ceiling))
+            stoop = clamped(static_cast<float>(from.y + reach - ceiling.point.y), stoop, crouch_depth);
+    }
 }
 
 bool c_scene_object_character::has_headroom(mm_physics_scene& physics) const
@@ -294,6 +313,11 @@ mm_mat4d c_scene_object_character::get_capsule_transform(bool crouched) const
     return raise_frame(transform, crouched ? -crouch_depth : 0);
 }
 
+mm_mat4d c_scene_object_character::get_lowered_frame() const
+{
+    return raise_frame(transform, is_crouching ? -crouch_depth - stoop : 0);
+}
+
 // Gives the bodies that don't collide the velocity too, so that they keep up during the step.
 void c_scene_object_character::place_passive_bodies(mm_physics_scene& physics)
 {
@@ -305,7 +329,7 @@ void c_scene_object_character::place_passive_bodies(mm_physics_scene& physics)
             physics.set_linear_velocity(object, body_velocity);
     };
     follow_body(is_crouching ? capsule : capsule_crouched, get_capsule_transform(!is_crouching));
-    follow_body(sphere, raise_frame(get_capsule_transform(is_crouching), head_center_height));
+    follow_body(sphere, raise_frame(get_lowered_frame(), head_center_height));
 }
 
 void c_scene_object_character::place(mm_physics_scene& physics, const mm_mat4d& placement)
@@ -488,12 +512,17 @@ mm_vec3d c_scene_object_character::get_head_position() const
 {
     if (const std::optional<mm_vec3d> camera = seat ? seat->get_camera_position() : std::nullopt)
         return *camera;
-    return raise_frame(get_capsule_transform(is_crouching), eye_height).columns[3].xyz;
+    return raise_frame(get_lowered_frame(), eye_height).columns[3].xyz;
+}
+
+mm_vec3d c_scene_object_character::get_middle() const
+{
+    return get_capsule_transform(is_crouching).columns[3].xyz;
 }
 
 mm_mat4d c_scene_object_character::get_transform(bool first_person_offset) const
 {
-    mm_mat4d frame = turn_frame(get_capsule_transform(is_crouching), is_seated() ? 0 : look_yaw);
+    mm_mat4d frame = turn_frame(get_lowered_frame(), is_seated() ? 0 : look_yaw);
     if (first_person_offset && is_local && draw_state)
         frame.columns[3].xyz += vec3d_init_from_vec3(draw_state->first_person_offset);
     return frame;
@@ -508,7 +537,7 @@ mm_mat4d c_scene_object_character::get_look_frame() const
 
 mm_mat4d c_scene_object_character::get_heading_frame() const
 {
-    return turn_frame(get_capsule_transform(is_crouching), look_yaw);
+    return turn_frame(get_lowered_frame(), look_yaw);
 }
 
 mm_mat4d c_scene_object_character::get_carry_frame() const

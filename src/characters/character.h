@@ -161,6 +161,8 @@ public:
     bool has_headroom(mm_physics_scene& physics) const;
     // Stands up, or crouches where there is no room for that. Call it once the character is free and in its place.
     void stand_or_crouch(mm_physics_scene& physics);
+    // Keeps the eyes of a crouching character, which are above its capsule, below a low ceiling.
+    void update_stoop(mm_physics_scene& physics);
     void start_ragdoll(mm_physics_scene& physics);
     void end_ragdoll(mm_physics_scene& physics); // stands up where it lies
 
@@ -233,6 +235,7 @@ public:
     // Returns the velocity of what it carries or lets go.
     mm_vec3 get_carrying_velocity() const { return limit_velocity(velocity, max_own_speed); }
     mm_vec3d get_head_position() const;
+    mm_vec3d get_middle() const; // of the capsule that moves; the position is its top while crouching
     // Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
     mm_mat4d get_transform(bool first_person_offset = false) const;
     // Returns the body's frame turned by yaw and pitch, lower while crouching. Its z axis is the look direction.
@@ -284,6 +287,7 @@ public:
     float air_control = 0.1f;  // the share of the velocity error that steering removes per tick in the air
     bool has_friction = false; // as last posted to the body
     bool is_crouching = false;
+    float stoop = 0; // meters by which a low ceiling keeps a crouching character's head down
     bool is_grounded = false;
     bool is_on_somebody = false; // stands on another character
     c_body_link ground;
@@ -399,6 +403,7 @@ private:
     friend class c_character_movement;
 
     mm_mat4d get_capsule_transform(bool crouched) const;
+    mm_mat4d get_lowered_frame() const;
     void place_passive_bodies(mm_physics_scene& physics);
     bool is_kinematic() const;
 

@@ -26,6 +26,7 @@ public:
           scene(world),
           physics(*world.physics),
           position(moved.get_position()),
+          middle(moved.get_middle()),
           velocity(moved.body_velocity)
     {
     }
@@ -62,8 +63,8 @@ private:
     c_scene_object_character& character;
     c_scene& scene;
     mm_physics_scene& physics;
-    const mm_vec3d position;
-    mm_vec3 velocity; // of its body, with the changes that this tick's steering makes
+    const mm_vec3d position, middle; // in the air, a crouching character's position may be inside a ceiling
+    mm_vec3 velocity;                // of its body, with the changes that this tick's steering makes
 
     mm_physics_scene_object* deck = nullptr; // the vehicle part below it
     mm_vec3 deck_point;                      // relative to the part's center
@@ -106,10 +107,10 @@ void c_character_movement::sense_vehicles()
     character.is_near_fire = false;
     character.damage_rates[damage_rate_vehicle_fire] = 0;
     c_water_at_point water;
-    if (find_compartment_water(position, scene.local_vehicles->hulls, water))
+    if (find_compartment_water(middle, scene.local_vehicles->hulls, water))
         enter_compartment(water);
     for (const c_scene_vehicle_body* const body : scene.local_vehicles->burning_bodies)
-        body->fire.check_fire_near(body->world_to_voxel(position), character.damage_rates[damage_rate_vehicle_fire],
+        body->fire.check_fire_near(body->world_to_voxel(middle), character.damage_rates[damage_rate_vehicle_fire],
                                    character.is_near_fire);
 }
 
@@ -141,7 +142,7 @@ bool c_character_movement::find_deck_beside_crack(const mm_vec3d& below, mm_rayc
     for (const mm_vec3d& aside : {mm_vec3d{0.02, 0, 0.01}, mm_vec3d{-0.01, 0, 0.02}})
     {
         mm_raycast_hit beside;
-        if (!cast_character_ray(physics, character, {position + aside, below + aside}, beside) || !beside.object ||
+        if (!cast_character_ray(physics, character, {middle + aside, below + aside}, beside) || !beside.object ||
             !is_vehicle_part(*beside.object))
             continue;
         hit = beside;
@@ -166,14 +167,14 @@ void c_character_movement::sense_ground()
     mm_raycast_hit hit;
     // In the air above its deck it stays in the vehicle's frame, or the other players would see it fall behind.
     const mm_vec3d below = position - mm_vec3d{0, old_ground.vehicle_id != 0 ? deck_reach : reach, 0};
-    bool is_hit = raycast_solid_past(physics, {position, below}, &character.user_record, hit, character.ground_ray);
+    bool is_hit = raycast_solid_past(physics, {middle, below}, &character.user_record, hit, character.ground_ray);
     if (old_ground.vehicle_id != 0 && (!hit.object || (!is_vehicle_part(*hit.object) && !is_loose(*hit.object))))
         is_hit |= find_deck_beside_crack(below, hit);
     const c_physics_user_record* const owner = is_hit && hit.object ? hit.object->owner : nullptr;
     // People and cargo move with the vehicle below them.
     mm_raycast_hit carrier = hit;
     if (hit.object && is_loose(*hit.object))
-        raycast_body(physics, {position, position - mm_vec3d{0, deck_reach, 0}}, is_loose, carrier);
+        raycast_body(physics, {middle, position - mm_vec3d{0, deck_reach, 0}}, is_loose, carrier);
     const bool is_vehicle = carrier.object && is_vehicle_part(*carrier.object);
     if (is_vehicle)
         character.ground = {carrier.object->owner->id, carrier.object->owner->index};
@@ -514,6 +515,7 @@ void c_scene_object_character::update(c_scene& scene)
     if (!has_survival_step()) // otherwise the damage would pile up, and strike at once when a player leaves
         clear_damage_inputs();
 
+    update_stoop(*scene.physics);
     c_character_movement movement(*this, scene);
     movement.sense_vehicles();
     movement.sense_water();

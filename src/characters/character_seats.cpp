@@ -312,7 +312,7 @@ bool c_place_aboard_search::has_floor_around(const c_place& place, double distan
 }
 } // namespace
 
-// Returns a free place next to a seat that has none aboard, or the seat's position if there is none.
+// Returns a free place next to a seat that has none aboard, or one on the seat if there is none.
 static mm_vec3d find_place_off_board(mm_physics_scene& physics, const c_scene_object_character& character,
                                      const mm_mat4d& seat_frame)
 {
@@ -329,6 +329,10 @@ static mm_vec3d find_place_off_board(mm_physics_scene& physics, const c_scene_ob
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
     const mm_vec3d knee = find_knee(physics, character.user_record, seat);
     mm_raycast_hit hit;
+    // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
+    const auto lift_onto_floor = [&](const mm_vec3d& place) {
+        return cast_character_ray(physics, character, {place, place - up}, hit) ? hit.point + up : place;
+    };
     for (const c_search& search : searches)
     {
         for (const mm_vec3d& direction : directions)
@@ -340,14 +344,12 @@ static mm_vec3d find_place_off_board(mm_physics_scene& physics, const c_scene_ob
                 (search.needs_floor &&
                  !cast_character_ray(physics, character, {beside, beside - mm_vec3d{0, max_seat_drop, 0}}, hit)))
                 continue;
-            // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
-            const mm_vec3d exit =
-                cast_character_ray(physics, character, {beside, beside - up}, hit) ? hit.point + up : beside;
+            const mm_vec3d exit = lift_onto_floor(beside);
             if (!cast_character_ray(physics, character, {beside, exit + up}, hit))
                 return exit;
         }
     }
-    return seat;
+    return lift_onto_floor(seat);
 }
 
 // Rays see the world after a step in flight, while the cached transforms are from before it.

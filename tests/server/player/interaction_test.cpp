@@ -17,12 +17,14 @@
 #include "server/islands/island_for_sale.h"
 #include "server/player/interaction_session.h"
 #include "support/run_until.h"
+#include "support/sample_file.h"
 #include "support/test_addon.h"
 #include "support/turned.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "ui/screens/map/mission_map.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/crew/seat.h"
@@ -1030,6 +1032,42 @@ TEST_F(interaction_slow, seat_key_takes_the_seat_that_the_crosshair_just_left)
     session.run(8);
     player.tap(action_use_seat);
     EXPECT_FALSE(ada_on_server().is_seated());
+}
+
+// The cabin is too low for the eyes of a crouching player, and below the sea's surface.
+TEST_F(interaction_slow, passenger_of_a_submarine_uses_what_is_around_right_after_getting_up)
+{
+    constexpr mm_vec3i pilot_seat = {0, 7, 0}, passenger_seat = {0, 7, -3}, roof = {0, 12, -3};
+    constexpr mm_vec3i exit_button = {0, 13, 2};
+    id = session.place_vehicle(make_rigid_transform({origin.x, 1.5, origin.z + 300}, {}),
+                               read_example_vehicle("submarine"));
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(240);
+    teleport(ada, on_server(pilot_seat).get_world_position() + mm_vec3d{0, 1.5, 0});
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada),
+                                                                 c_component_address{id, 0, passenger_seat});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 120));
+    player.tap(action_use_seat);
+    ASSERT_FALSE(own(ada).is_seated());
+    EXPECT_THAT(look_at(pilot_seat), testing::HasSubstr("Pilot Seat"));
+    EXPECT_THAT(look_at(exit_button), testing::HasSubstr("Emergency Exit"));
+    EXPECT_THAT(look_at(passenger_seat), testing::HasSubstr("Passenger Seat"));
+
+    hold(ada, {character_button_jump});
+    for (int i = 0; i < 120; ++i)
+    {
+        session.run(1);
+        EXPECT_FALSE(own(ada).is_swimming()) << i;
+        for (simulated_machine* const machine : machines)
+        {
+            const c_scene_vehicle& submarine = *scene_of(*machine).local_vehicles->find_vehicle(id);
+            const double ceiling = get_component(submarine, roof).get_world_position({0, -voxel_size / 2, 0}).y;
+            EXPECT_LT(copy_on(*machine, id_of(ada)).get_head_position().y, ceiling) << i;
+        }
+    }
+    hold(ada, {});
+    player.tap(action_use_seat);
+    EXPECT_TRUE(own(ada).is_seated());
 }
 
 TEST_F(interaction, seat_is_offered_behind_a_survivor_who_stands_before_it)

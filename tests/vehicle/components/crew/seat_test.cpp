@@ -226,6 +226,13 @@ TEST(seat_exit, crews_of_moving_vehicles_get_up_onto_the_floor_at_their_feet)
                     const bool is_on_seat = name == "submarine" || seat.get_pose() == crew_seat::pose_lying;
                     const double foot = seat.get_world_position({0, -voxel_size / 2, 0}).y;
                     EXPECT_NEAR(floor.point.y, foot + (is_on_seat ? voxel_size : 0), step);
+
+                    const mm_vec3d eyes = player.get_head_position();
+                    mm_raycast_hit ceiling;
+                    EXPECT_FALSE(cast_character_ray(rig.physics, player, {player.get_middle(), eyes}, ceiling));
+                    std::vector<c_vehicle_voxel_hit> seen;
+                    ASSERT_TRUE(vehicle.raycast_voxels({eyes, seat.get_world_position()}, seen, false));
+                    EXPECT_EQ(seen[0].component, &seat) << seen[0].component->get_name().c_str();
                 });
         }
     }
