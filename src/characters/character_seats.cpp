@@ -149,6 +149,10 @@ static bool has_elbow_room(mm_physics_scene& physics, const c_scene_object_chara
     constexpr double rounding = 0.01;
     const float lowering = is_crouching ? c_scene_object_character::crouch_depth : 0;
     const mm_vec3d center = position + mm_vec3d{0, lift - lowering, 0};
+    const mm_vec3d head = {0, c_scene_object_character::half_height - lowering - overlap - lift, 0};
+    mm_raycast_hit ceiling; // A ray is faster than the sweeps.
+    if (cast_character_ray(physics, character, {center, center + head}, ceiling))
+        return false;
     constexpr mm_vec3d sides[] = {{overlap, 0, 0}, {-overlap, 0, 0}, {0, 0, overlap}, {0, 0, -overlap}};
     return std::ranges::all_of(sides,
                                [&](const mm_vec3d& side)
@@ -184,14 +188,16 @@ public:
 private:
     struct c_place
     {
-        mm_vec3d position; // of the standing character
-        double x, z;       // to the right of the seat and ahead of it
-        double rise;       // of the floor above the seat's foot
+        mm_vec3d position;                // of the standing character
+        double x, z;                      // to the right of the seat and ahead of it
+        double rise;                      // of the floor above the seat's foot
+        std::optional<bool> fits[2] = {}; // standing and crouching, once that is known
     };
 
     std::vector<c_place> find_floors() const;
     std::optional<c_place> find_floor(double x, double z) const;
     bool is_floor(const mm_raycast_hit& hit) const;
+    bool has_room(c_place& place, bool is_crouching) const;
     bool is_way_free(const c_place& place) const;
     bool is_seat(const mm_vec3d& point) const;
     bool has_floor_around(const c_place& place, double distance) const;
@@ -221,12 +227,12 @@ std::optional<mm_vec3d> c_place_aboard_search::find() const
                  {-max_seat_drop, -step, true}};
     constexpr double distances[] = {0.45, c_scene_object_character::radius, 0.1}; // to the floor's edge or a wall
 
-    const std::vector<c_place> places = find_floors();
+    std::vector<c_place> places = find_floors();
     for (const auto& [min_rise, max_rise, is_crouching] : kinds)
         for (const double distance : distances)
-            for (const c_place& place : places)
-                if (place.rise >= min_rise && place.rise <= max_rise && has_floor_around(place, distance) &&
-                    has_elbow_room(physics, character, place.position, is_crouching))
+            for (c_place& place : places)
+                if (place.rise >= min_rise && place.rise <= max_rise && has_room(place, is_crouching) &&
+                    has_floor_around(place, distance))
                     return place.position;
     return std::nullopt;
 }
@@ -242,7 +248,7 @@ std::vector<c_place_aboard_search::c_place> c_place_aboard_search::find_floors()
         {
             const double angle = (i % 2 == 0 ? i : -i - 1) * pi / direction_count;
             const std::optional<c_place> place = find_floor(std::sin(angle) * reach, std::cos(angle) * reach);
-            if (place && is_way_free(*place))
+            if (place)
                 places.push_back(*place);
         }
     return places;
@@ -270,6 +276,14 @@ bool c_place_aboard_search::is_floor(const mm_raycast_hit& hit) const
             ? hit.object->get_point_velocity(vec3_init_from_vec3d(hit.point - hit.object->transform.columns[3].xyz))
             : mm_vec3();
     return vec3_length(floor_velocity - velocity) < max_parked_speed;
+}
+
+bool c_place_aboard_search::has_room(c_place& place, bool is_crouching) const
+{
+    std::optional<bool>& known = place.fits[is_crouching];
+    if (!known)
+        known = is_way_free(place) && has_elbow_room(physics, character, place.position, is_crouching);
+    return *known;
 }
 
 // Returns whether nothing but the seat itself, such as its back, is in the way of the legs and the body.
