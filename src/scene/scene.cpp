@@ -34,6 +34,7 @@
 #include "platform/settings/content_packs.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/physics_step_task.h"
+#include "scene/contacts/tow_log.h"
 #include "scene/ladder_list.h"
 #include "scene/save/save_task.h"
 #include "scene/save/working_folder.h"
@@ -108,6 +109,7 @@ void c_scene::build_world()
     build(sky_state);
     build(local_vehicles);
     build(overload_guard);
+    build(tow_log);
     build(machinery);
     build(particles);
     build(map_data);

@@ -47,6 +47,7 @@ class c_skeleton_library;
 class c_sky_state;
 class c_sound_bank;
 class c_tile_streaming_manager;
+class c_tow_log;
 class c_tree_manager;
 class c_vehicle_component_definition_library;
 class c_vehicle_local_container;
@@ -185,6 +186,7 @@ public:
     std::unique_ptr<c_scene_track_graph> track_graph;
     std::unique_ptr<c_tile_streaming_manager> tiles;
     std::unique_ptr<c_vehicle_overload_guard> overload_guard;
+    std::unique_ptr<c_tow_log> tow_log;
     std::unique_ptr<c_contact_log> contacts; // recorded by the physics step
     std::unique_ptr<mm_physics_scene> physics;
     class update_thread_task; // steps the physics world, see physics_step_task.h

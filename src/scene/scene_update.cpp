@@ -26,6 +26,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/contacts/contact_log.h"
+#include "scene/contacts/tow_log.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/lost_vehicles.h"
@@ -337,8 +338,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (g_is_server)
     {
         report_busy_parts(*this, network);
-        for (const c_new_coupling& coupling : std::exchange(local_vehicles->new_couplings, {}))
-            log_coupling(*this, network, coupling);
+        tow_log->update(*this, network);
         for (const c_radio_control& control : std::exchange(local_vehicles->radio_controls, {}))
             log_radio_control(*this, network, control);
         overload_guard->update(*this, network, get_time_milliseconds());

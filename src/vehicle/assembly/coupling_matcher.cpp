@@ -283,7 +283,6 @@ void c_coupling_matcher::join(component& a, component& b)
     if (!g_is_server || !vehicles.part_events.take(a.body->vehicle->vehicle_id) ||
         !vehicles.join_components(physics, a, b))
         return;
-    vehicles.new_couplings.push_back({a.body->vehicle->vehicle_id, b.body->vehicle->vehicle_id});
     physics.set_activate(a.body->physics_object);
     physics.set_activate(b.body->physics_object);
     network.send_to_remote_peers<c_server_to_client_event_create_connection>(

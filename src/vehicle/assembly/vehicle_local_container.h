@@ -47,13 +47,6 @@ struct c_vehicle_voxel_entry;
 struct mm_physics_scene_object;
 template <class element> class locked_queue;
 
-// A coupling or magnet has joined two bodies, which may be of the same vehicle.
-struct c_new_coupling
-{
-    uint32_t vehicle_id = 0, other_id = 0;
-    bool is_mutual = true; // false for a magnet, which is the first vehicle's
-};
-
 // A vehicle has moved while one of its radios received signals that can steer it.
 struct c_radio_control
 {
@@ -249,8 +242,7 @@ public:
 
     mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
     c_part_event_limit part_events;
-    std::vector<c_new_coupling> new_couplings;   // on the server; the scene logs them in each tick
-    std::vector<c_radio_control> radio_controls; // the same
+    std::vector<c_radio_control> radio_controls; // on the server; the scene logs them in each tick
     uint32_t monitor_quality = 2;                // the graphics setting that monitors are built with
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands

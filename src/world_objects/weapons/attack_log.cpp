@@ -36,37 +36,28 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
         log_line("%s", line.c_str());
 }
 
-void report_coupling(const c_scene& scene, mm_network_api& network, const c_attacker& attacker, uint32_t victim_id)
+bool is_steered_by_player(const c_radio_relay_entry& radio)
 {
-    const c_vehicle_record* const victim = scene.vehicles->find_record(victim_id);
-    const uint64_t owner = victim ? victim->spawner_account : 0;
-    const auto is_owner = [&](uint64_t account) { return account == owner; };
-    if (owner == 0 ||
-        (attacker.account == 0 && attacker.remote_pilot == 0 && std::ranges::all_of(attacker.crew, is_owner)))
-        return;
-    log_attack(scene, network, attacker, owner, "coupled to " + victim->describe_for_log(network));
-
-    // Vehicles without a crew also couple again when they load.
-    const std::string names = attacker.is_manned() ? name_attackers(network, attacker, owner) : "";
-    if (names.empty() || std::ranges::any_of(network.joined_peers, is_owner, &mm_network_peer::steam_id))
-        return;
-    const mm_string vehicle = victim->get_display_name();
-    scene.vehicles->add_owner_note(owner,
-                                   mm_string(names.c_str()) + " coupled a vehicle to your vehicle" +
-                                       (vehicle.empty() ? mm_string() : " \"" + vehicle + "\"") + ".",
-                                   victim_id);
+    return radio.sender.account != 0 && radio.composite_target->value != c_vehicle_logic_data_composite();
 }
 
 uint64_t find_remote_pilot(const c_scene& scene, uint32_t vehicle_id, uint64_t owner)
 {
     for (const c_radio_relay_entry* const radio : scene.machinery->radios)
     {
-        const uint64_t account = radio->sender.account;
-        if (radio->owner.vehicle_id == vehicle_id && account != 0 && account != owner &&
-            radio->composite_target->value != c_vehicle_logic_data_composite())
-            return account;
+        if (radio->owner.vehicle_id == vehicle_id && radio->sender.account != owner && is_steered_by_player(*radio))
+            return radio->sender.account;
     }
     return 0;
+}
+
+// Returns the id of the vehicle in whose seat the player is, or 0. Seats without controls may not count.
+uint32_t find_vehicle_of(const mm_network_peer& peer, bool is_at_controls)
+{
+    const c_scene_object_character* const character = peer.character ? peer.character->get_character() : nullptr;
+    return character && character->seat && (!is_at_controls || character->seat->has_linked_controls())
+               ? character->seat_link.vehicle_id
+               : 0;
 }
 
 // Returns the accounts of the players in the vehicle's seats, or only in those with controls.
@@ -74,12 +65,8 @@ std::vector<uint64_t> find_crew(const mm_network_api& network, uint32_t vehicle_
 {
     std::vector<uint64_t> crew;
     for (const mm_network_peer* const peer : network.joined_peers)
-    {
-        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
-        if (character && character->seat && character->seat_link.vehicle_id == vehicle_id &&
-            (!is_at_controls || character->seat->has_linked_controls()))
+        if (find_vehicle_of(*peer, is_at_controls) == vehicle_id)
             crew.push_back(peer->steam_id);
-    }
     return crew;
 }
 
@@ -92,6 +79,26 @@ c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, ui
         attacker.account = vehicle->spawner_account;
     attacker.remote_pilot = find_remote_pilot(scene, vehicle_id, attacker.account);
     return attacker;
+}
+
+std::map<uint32_t, c_attacker> find_drivers(const c_scene& scene, const mm_network_api& network)
+{
+    std::map<uint32_t, c_attacker> drivers;
+    const auto get_driver = [&](uint32_t vehicle_id) -> c_attacker&
+    {
+        c_attacker& driver = drivers[vehicle_id];
+        driver.vehicle_id = vehicle_id;
+        if (const c_vehicle_record* const vehicle = scene.vehicles->find_record(vehicle_id))
+            driver.account = vehicle->spawner_account;
+        return driver;
+    };
+    for (const mm_network_peer* const peer : network.joined_peers)
+        if (const uint32_t vehicle_id = find_vehicle_of(*peer, /*is_at_controls*/ true); vehicle_id != 0)
+            get_driver(vehicle_id).crew.push_back(peer->steam_id);
+    for (const c_radio_relay_entry* const radio : scene.machinery->radios)
+        if (is_steered_by_player(*radio))
+            get_driver(radio->owner.vehicle_id).remote_pilot = radio->sender.account;
+    return drivers;
 }
 
 std::string describe_attacker(const c_scene& scene, const mm_network_api& network, const c_attacker& attacker,
@@ -166,19 +173,6 @@ void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicl
     attacker.crew = find_crew(network, collision.victim_id, true); // passengers didn't cause it
     if (victim->spawner_account != 0)
         log_attack(scene, network, attacker, victim->spawner_account, "was badly damaged in a collision");
-}
-
-void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling)
-{
-    if (coupling.vehicle_id == coupling.other_id)
-        return;
-    const c_attacker first = find_attacker(scene, network, coupling.vehicle_id);
-    const c_attacker second = find_attacker(scene, network, coupling.other_id);
-    const bool is_second_active = coupling.is_mutual && second.is_manned();
-    if (first.is_manned() || !is_second_active)
-        report_coupling(scene, network, first, coupling.other_id);
-    if (is_second_active)
-        report_coupling(scene, network, second, coupling.vehicle_id);
 }
 
 void log_radio_control(const c_scene& scene, mm_network_api& network, const c_radio_control& control)

@@ -1,21 +1,22 @@
-// Logs who harms players and vehicles with weapons or in collisions, couples to others' vehicles or steers them by
-// radio. Only the server knows the attackers.
+// Logs who harms players and vehicles with weapons or in collisions, or steers others' vehicles by radio. Only the
+// server knows the attackers.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
 class c_pseudo_object;
 class c_scene;
 class mm_network_api;
-struct c_new_coupling;
 struct c_radio_control;
 struct c_vehicle_collision;
 struct c_vehicle_record;
 
 struct c_attacker
 {
+    bool operator==(const c_attacker&) const = default;
     bool is_manned() const { return !crew.empty() || remote_pilot != 0; }
 
     uint64_t account = 0;       // of the player, or of the vehicle's owner; 0 if there is none
@@ -26,6 +27,10 @@ struct c_attacker
 
 // Returns a vehicle's owner and crew at this moment. The vehicle may be gone when its projectile hits.
 c_attacker find_attacker(const c_scene& scene, const mm_network_api& network, uint32_t vehicle_id);
+
+// Returns who steers vehicles from seats with controls or by remote control, by vehicle id. A remote pilot may also be
+// the vehicle's owner.
+std::map<uint32_t, c_attacker> find_drivers(const c_scene& scene, const mm_network_api& network);
 
 // Returns a sentence's start such as `The player of account 77 (Bob)`, or nothing if it was no player or vehicle, or if
 // only the victim was involved.
@@ -46,9 +51,6 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
 
 // Logs who badly damaged another player's vehicle in a collision, also from its own seats, at most once in ten minutes.
 void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicle_collision& collision);
-
-// Logs who couples to another player's vehicle, at most once in ten minutes. An absent owner is notified on return.
-void log_coupling(const c_scene& scene, mm_network_api& network, const c_new_coupling& coupling);
 
 // Logs whose signals another player's vehicle receives while it moves, at most once in ten minutes. Vehicles with a
 // player at the controls also receive data from others, so for them only remote controls and handheld radios count.

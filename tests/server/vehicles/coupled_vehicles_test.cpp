@@ -9,6 +9,7 @@
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/joints/winch.h"
 #include "vehicle/propulsion/propulsion_rig.h"
+#include "world_objects/ropes/ropes.h"
 #include "world_objects/weapons/attack_log.h"
 
 namespace
@@ -81,48 +82,81 @@ TEST_F(coupled_vehicles_slow, joiners_see_the_coupling_also_after_a_restart_and_
     EXPECT_FALSE(are_joined(scene) || are_joined(seen()) || are_joined(other));
 }
 
-TEST_F(coupled_vehicles_slow, server_names_who_couples_to_another_players_vehicle)
+TEST_F(coupled_vehicles_slow, server_names_who_takes_along_another_players_vehicle)
 {
-    const char* const switched_on = "<logic_slots><slot value='true'/></logic_slots>";
+    constexpr mm_vec3i helm = {-3, 0, 0}, dial = {-3, 0, 3};
+    constexpr uint64_t absent = 77;
+    const auto make_tug = [&](const char* part, const char* settings = "")
+    {
+        return vehicle_design()
+            .add(part, {}, "", settings)
+            .turn(turned::y_to_x)
+            .add("seat", helm)
+            .add("dial", dial)
+            .link(helm, dial, e_logic_node_type::number)
+            .fill({-4, -1, -4}, {0, -1, 4});
+    };
+    const auto make_trailer = [](const char* part) {
+        return vehicle_design().add(part, {}).turn(turned::y_to_minus_x).fill({0, -1, -4}, {4, -1, 4});
+    };
     const struct
     {
-        vehicle_design own, other;
-        mm_vec3d offset;
-    } couplings[] = {{vehicle_design().add("connector_hardpoint_a", {}).turn(turned::y_to_x),
-                      vehicle_design().add("connector_hardpoint_b", {}).turn(turned::y_to_minus_x),
-                      {0.26, 0, 0}},
-                     {vehicle_design().add("magall", {}, "", switched_on).turn(turned::upside_down),
-                      vehicle_design().add("01_block", {}),
-                      {0, -0.26, 0}}};
-    constexpr mm_vec3i seat = {0, 0, 8};
-    constexpr uint64_t absent = 77;
+        vehicle_design tug, trailer;
+        bool is_tied = false;
+    } couplings[] = {{make_tug("connector_hardpoint_a"), make_trailer("connector_hardpoint_b")},
+                     {make_tug("magall", "<logic_slots><slot value='true'/></logic_slots>"), make_trailer("01_block")},
+                     {make_tug("rope_hook"), make_trailer("rope_hook"), true}};
     const mm_network_peer& player = get_player();
     const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    const struct
+    {
+        uint64_t owner; // of the trailer
+        bool is_manned;
+    } trials[] = {{absent, true}, {absent, false}, {player.steam_id, true}};
     mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    add_wall(place + mm_vec3d{0, -2, 0}, {100, 1, 200});
     for (const auto& row : couplings)
-        for (const uint64_t owner : {absent, player.steam_id, uint64_t{0}})
+        for (const auto& trial : trials)
         {
-            place.x += 10;
-            first = add_vehicle_file(vehicle_design(row.own).add("seat", seat).make_static().to_xml().c_str(), place);
-            scene.vehicles->find_record(first)->spawner_account = player.steam_id;
-            teleport_player(place + mm_vec3d{0, 1, 3});
-            client->ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
-                                                                             c_component_address{first, 0, seat});
-            run(5);
+            place.z += 8;
             const captured_log log;
+            first = add_vehicle_file(vehicle_design(row.tug).to_xml().c_str(), place);
+            scene.vehicles->find_record(first)->spawner_account = player.steam_id;
+            run(60);
             const auto& coupling =
                 get_component<c_scene_vehicle_component_dynamic_base>(*find_vehicle(scene, first), {});
-            second = place_vehicle(placed_at(coupling.get_world_position() + row.offset), row.other.to_xml());
-            scene.vehicles->find_record(second)->spawner_account = owner;
-            wait_for_vehicle(second);
+            second = add_vehicle_file(vehicle_design(row.trailer).to_xml().c_str(),
+                                      coupling.get_world_position() + mm_vec3d{0.26, 0, 0});
+            scene.vehicles->find_record(second)->spawner_account = trial.owner;
+            if (row.is_tied)
+                scene.ropes->add_pending_rope(first, {}, second, {}, e_rope_type::rope, 2);
             run(60);
-            EXPECT_NEAR(place_of(*find_vehicle(scene, second)).y, place.y, 0.6) << "it isn't held";
-            const std::string line = "Vehicle " + std::to_string(first) + " of " + account + ", with " + account +
-                                     " in its seats, coupled to vehicle " + std::to_string(second) + " of account 77.";
-            EXPECT_EQ(log.text().find(line) != std::string::npos, owner == absent) << log.text();
-            EXPECT_EQ(log.text().find("coupled to"), log.text().rfind("coupled to")) << log.text();
+            if (trial.is_manned)
+            {
+                teleport_player(place + mm_vec3d{-1, 1, 0});
+                client->ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
+                                                                                 c_component_address{first, 0, helm});
+            }
+            run(300);
+            EXPECT_EQ(log.text(), "") << "they rest";
+
+            const double start = place_of(*find_vehicle(scene, second)).x;
+            scene.physics->set_activate(&get_body(first));
+            for (int tick = 0; tick < 500; ++tick, run(1))
+                scene.physics->set_linear_velocity(&get_body(first), {-3, 0, 0});
+            EXPECT_LT(place_of(*find_vehicle(scene, second)).x, start - 20) << "a second line could come after 20 m";
+            const std::string tug = "Vehicle " + std::to_string(first) + " of " + account,
+                              trailer = "vehicle " + std::to_string(second) + " of account 77";
+            const std::string line = trial.is_manned
+                                         ? tug + ", with " + account + " in its seats, took along " + trailer + ".\n"
+                                         : tug + " and " + trailer + " moved while they were joined.\n";
+            EXPECT_EQ(log.text(), trial.owner == absent ? line : "");
             EXPECT_EQ(scene.vehicles->take_owner_notes(absent),
-                      std::vector<mm_string>(owner == absent, player.name + " coupled a vehicle to your vehicle."));
+                      std::vector<mm_string>(trial.owner == absent && trial.is_manned,
+                                             player.name + " took your vehicle along."));
+            for (const uint32_t id : {first, second})
+                scene.vehicles->find_record(id)->request_removal();
+            run(30);
         }
 }
 

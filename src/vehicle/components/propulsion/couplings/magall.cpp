@@ -187,8 +187,6 @@ void c_scene_vehicle_component_magall::seek_grip(const c_component_tick& context
     if (!g_is_server)
         return;
 
-    if (load->owner && load->owner->kind == e_physics_user::vehicle_body)
-        context.vehicles.new_couplings.push_back({context.vehicle_id, load->owner->id, /*is_mutual*/ false});
     held_object = load;
     held_object->add_removal_callback(on_attached_object_removed, this);
     joint = context.physics.create_constraint_ball_socket(&context.body_object, held_object,
