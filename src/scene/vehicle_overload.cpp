@@ -30,6 +30,7 @@
 namespace
 {
 // Vehicles, addons and objects are the main cause of a slow server if they take up at least this share of the time.
+// They are a cause if they need the same share of a normal tick.
 constexpr double main_cause_share = 0.5;
 
 constexpr double nanoseconds_per_millisecond = 1e6;
@@ -91,10 +92,16 @@ std::vector<c_vehicle_load> get_loads(const c_scene& scene, const c_load_sum& su
     return loads;
 }
 
+constexpr const char* vehicle_advice =
+    " To stop a player's vehicle, click it on the map and choose \"Take to workbench\".";
+constexpr const char* addon_advice = " To stop an addon, remove its folder and its entry in the config, and restart.";
+constexpr const char* object_advice = " To remove objects, use the script \"?clear\" in docs/addons.md.";
+
 struct c_named_cost
 {
     double cost = 0; // milliseconds of CPU time per tick
     std::string name;
+    const char* advice = ""; // what an administrator can do
 };
 
 // Returns the costs of the vehicles. Those of one owner are summed, except for vehicles that need most of it alone.
@@ -104,13 +111,18 @@ std::vector<c_named_cost> sum_by_owner(const c_scene& scene, const mm_network_ap
     struct owner_load
     {
         double cost = 0;
+        const char* advice = "";
         std::vector<c_vehicle_load> vehicles; // the most expensive last
     };
     std::ranges::sort(loads, {}, &c_vehicle_load::cost);
     std::map<std::string, owner_load> owners; // by description
     for (const c_vehicle_load& load : loads)
     {
-        owner_load& owner = owners[describe_owner(*scene.vehicles->find_record(load.vehicle_id), network)];
+        const c_vehicle_record& record = *scene.vehicles->find_record(load.vehicle_id);
+        owner_load& owner = owners[describe_owner(record, network)];
+        owner.advice = record.spawner_account != 0           ? vehicle_advice
+                       : !record.parent_mission_path.empty() ? addon_advice
+                                                             : "";
         owner.cost += load.cost;
         owner.vehicles.push_back(load);
     }
@@ -123,13 +135,16 @@ std::vector<c_named_cost> sum_by_owner(const c_scene& scene, const mm_network_ap
         while (!rest.empty() && (rest.size() <= 2 || rest.back().cost > owner.cost / 2))
         {
             const c_vehicle_load& load = rest.back();
-            costs.push_back({load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network)});
+            costs.push_back(
+                {load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network), owner.advice});
             owner.cost -= load.cost;
             rest.pop_back();
         }
         if (!rest.empty())
-            costs.push_back({owner.cost, std::to_string(rest.size()) + (rest.size() < count ? " other" : "") +
-                                             " vehicles" + (name.empty() ? " without an owner" : name)});
+            costs.push_back({owner.cost,
+                             std::to_string(rest.size()) + (rest.size() < count ? " other" : "") + " vehicles" +
+                                 (name.empty() ? " without an owner" : name),
+                             owner.advice});
     }
     return costs;
 }
@@ -174,14 +189,16 @@ std::vector<c_named_cost> sum_objects(const c_scene& scene, const mm_network_api
                 ->second.position;
         char text[100]; // as the map shows a position
         std::snprintf(text, sizeof(text), " (mainly near X: %.0f, Y: %.0f on the map)", place.x, place.z);
-        costs.push_back({owner.cost, std::to_string(owner.count) + (owner.count == 1 ? " object" : " objects") +
-                                         describe_owner(key.first, key.second.c_str(), network) + text});
+        costs.push_back({owner.cost,
+                         std::to_string(owner.count) + (owner.count == 1 ? " object" : " objects") +
+                             describe_owner(key.first, key.second.c_str(), network) + text,
+                         object_advice});
     }
     return costs;
 }
 
-// Names the most expensive vehicles, owners, addons and objects, unless all together need less than a normal tick and
-// only a small part of the time.
+// Names the most expensive vehicles, owners, addons and objects, and what can be done about them, unless all together
+// need only a small part of a normal tick.
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
 {
     constexpr size_t max_named = 3;
@@ -195,7 +212,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     for (const auto& [path, time] : sum.addons)
     {
         addons += time / sum.ticks;
-        costs.push_back({time / sum.ticks, "addon \"" + path + "\""});
+        costs.push_back({time / sum.ticks, "addon \"" + path + "\"", addon_advice});
     }
     for (c_named_cost& cost : sum_objects(scene, network, sum))
     {
@@ -210,8 +227,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
                   loads.size(), vehicles, addons, objects);
     std::string cause = text;
     const bool is_main_cause = total * sum.get_tick_rate() >= main_cause_share * 1000;
-    const bool fills_a_tick = total * normal_rate > 1000; // more than a normal tick lasts
-    if (!is_main_cause && !fills_a_tick)
+    if (total * normal_rate < main_cause_share * 1000)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
     const std::string other_cause =
@@ -228,7 +244,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
         std::snprintf(text, sizeof(text), ": %.1f ms", costs[i].cost);
         cause += (i > 0 ? ", " : "") + costs[i].name + text;
     }
-    return cause + other_cause;
+    return cause + other_cause + costs[0].advice;
 }
 
 void report_slowness(const c_scene& scene, mm_network_api& network, double tick_rate, const c_load_sum& slow_ticks)

@@ -265,9 +265,21 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          "at 2",
          "most of all vehicle 1 of Player 1 (Raft): "},
         {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
-        {"a vehicle", {{15, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 of Player 1 (Raft): 30.0 ms.\n"},
-        {"its owner is away", {{15, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
-        {"an addon", {{30, 33}}, 2, 1, 1, "at 30 ticks", bots + ".\n", 30},
+        {"a vehicle",
+         {{15, 33}},
+         30,
+         1,
+         1,
+         "at 30 ticks",
+         "most of all vehicle 1 of Player 1 (Raft): 30.0 ms. To stop a player's vehicle, "},
+        {"its owner is away",
+         {{15, 33}},
+         30,
+         2,
+         1,
+         "at 30 ticks",
+         "most of all vehicle 2 of account 4711: 30.0 ms. To stop a player's vehicle, "},
+        {"an addon", {{30, 33}}, 2, 1, 1, "at 30 ticks", bots + ". To stop an addon, ", 30},
         {"an addon and a vehicle",
          {{30, 50}},
          15,
@@ -290,17 +302,25 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          each_vehicle,
          1,
          "at 5 ticks",
-         "most of all 10 vehicles of the addon \"data/missions/bots\": 120.0 ms.\n"},
+         "most of all 10 vehicles of the addon \"data/missions/bots\": 120.0 ms. To stop an addon, "},
         {"an addon that almost stops the server",
          {{15, 1900}},
          0,
          1,
          1,
          "at less than 2 ticks",
-         "most of all addon \"data/missions/bots\": 1500.0 ms.\n",
+         "most of all addon \"data/missions/bots\": 1500.0 ms. To stop an addon, ",
          1500},
-        {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine, 5},
-        {"a machine that almost stands still", {{30, 500}}, 10, 1, 1, "at 2 ticks", machine},
+        {"a slow machine", {{30, 33}}, 3, 1, 1, "at 30 ticks", machine, 3},
+        {"a machine that almost stands still", {{30, 500}}, 7, 1, 1, "at 2 ticks", machine},
+        {"an addon that needs most of a tick, on a busy machine",
+         {{15, 50}},
+         0,
+         1,
+         1,
+         "at 20 ticks",
+         "bots\": 12.0 ms. Most of the time goes elsewhere: the machine is also too slow",
+         12},
         {"an expensive vehicle on a busy machine",
          {{15, 66}},
          30,
@@ -352,8 +372,10 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         addon_cost = 0.1;
         const captured_log log;
         run(15 * 1000 / 50, 3, each_vehicle, 50);
-        EXPECT_THAT(log.text(), HasSubstr(has_one_owner ? "most of all 12 vehicles of account 4711: 36.0 ms.\n"
-                                                        : "No player or addon causes much of it alone.\n"));
+        EXPECT_THAT(log.text(),
+                    HasSubstr(has_one_owner
+                                  ? "most of all 12 vehicles of account 4711: 36.0 ms. To stop a player's vehicle, "
+                                  : "No player or addon causes much of it alone.\n"));
     }
     EXPECT_FALSE(is_off(1));
 }
