@@ -150,6 +150,8 @@ auto c_scene_vehicle_component_logic_gate::list_required_links() const -> std::v
 
 std::vector<mm_string> c_scene_vehicle_component_logic_gate::list_build_faults() const
 {
+    if (gate_type == e_logic_gate_type::logic_gate_clamp && min_threshold.value == max_threshold.value)
+        return {"Its output never changes: Min Value and Max Value are the same"};
     if (gate_type != e_logic_gate_type::logic_gate_expression_function)
         return {};
     const mm_string warning = get_formula_warning(property_text, /*is_bool*/ false);

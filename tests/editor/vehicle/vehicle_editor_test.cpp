@@ -1264,6 +1264,46 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
 }
 
+TEST_F(vehicle_editor, warns_of_a_gearbox_whose_ratios_are_the_same)
+{
+    const struct
+    {
+        const char* ratios;
+        bool is_driven, is_shifted, is_useless;
+    } cases[] = {{"", true, false, true},
+                 {"", true, true, true},
+                 {"", false, true, false}, // Its open ends come first.
+                 {"gear_ratio_2='10'", true, true, false},
+                 {"gear_ratio_1='7'", true, false, false},
+                 {"gear_ratio_1='7' gear_ratio_2='7'", true, false, false},
+                 {"gear_ratio_1='7' gear_ratio_2='7'", true, true, true}};
+    for (const auto& row : cases)
+    {
+        vehicle_design design;
+        design.add("gearbox", {}, row.ratios).add("shaft_meter", {0, 0, 1}).add("gate_constant_on", {1, 0, 0});
+        if (row.is_driven)
+            design.add("shaft_meter", {0, 0, -1});
+        if (row.is_shifted)
+            design.link({1, 0, 0}, {}, e_logic_node_type::on_off);
+        enter(design);
+        const std::string warning = get_warning(*get_component(vehicle(), {}).as_dynamic());
+        EXPECT_EQ(warning.starts_with("Both ratios are the same"), row.is_useless) << warning << " " << &row - cases;
+    }
+}
+
+TEST_F(vehicle_editor, warns_of_a_clamp_whose_limits_are_the_same)
+{
+    for (const bool is_useless : {true, false})
+    {
+        enter(vehicle_design()
+                  .add("gate_clamp", {}, "", is_useless ? "" : R"(<max_threshold text="1" value="1"/>)")
+                  .add("gate_constant_number", {3, 0, 0})
+                  .link({3, 0, 0}, {0, 0, 1}, e_logic_node_type::number));
+        EXPECT_EQ(get_warning(*get_component(vehicle(), {}).as_dynamic()),
+                  is_useless ? "Its output never changes: Min Value and Max Value are the same" : "");
+    }
+}
+
 TEST_F(vehicle_editor, links_can_be_undone)
 {
     enter(vehicle_design().add("gate_not", {}).add("gate_not", {3, 0, 0}).add("gate_not", {6, 0, 0}));

@@ -70,8 +70,8 @@ def make():
                    "passes power and signals.", HARDPOINT, bar,
                    [release, node_in(ON_OFF, "Launch", "Releases the ordnance and switches on its mount's output Launched, "
                                      "which can ignite its motor."), connected,
-                    node_out(NUMBER, "Ordnance Type", "1 utility, 2 fuel, 3 to 5 bombs, 6 and 7 rockets, 8 to 10 "
-                             "missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
+                    node_out(NUMBER, "Ordnance Type", "As set on its mount: 1 utility, 2 fuel, 3 to 5 bombs, 6 "
+                             "and 7 rockets, 8 to 10 missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
                    tags="bomb,missile,torpedo")
     make_connector("connector_hardpoint_b", "Ordnance Mount", "Place it on a Hardpoint's disc, and build a bomb, torpedo "
                    "or tank on it. It stores 300 kJ. Bombs need C4 to explode.", ORDINANCE,

@@ -21,8 +21,8 @@ def make_engine(name, title, mass, value, least_length, least_width, advice=""):
         mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
     part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs a battery to start it, and fuel and Fluid "
          "Ports for air and exhaust, unless the world's settings make charge and fuel infinite. If heat does damage "
-         f"there, it also needs a radiator. To go backward, add a Gearbox. It flips boats shorter than {least_length} "
-         f"blocks or narrower than {least_width} unless you lower its Max Power.{advice}", type=5, category=PROPULSION,
+         "there, it also needs a radiator. To go backward, add a Gearbox whose Ratio (On) is Reverse 1:1. It flips boats "
+         f"shorter than {least_length} blocks or narrower than {least_width} unless you lower its Max Power.{advice}", type=5, category=PROPULSION,
          tags="motor,diesel,inboard,outboard", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],

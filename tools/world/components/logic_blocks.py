@@ -89,8 +89,8 @@ def make_gates():
           "b Blink: The blinking signal.", "b Control: Blinks while on.", tags="timer,flash")
     block(12, "gate_delay", "Delay", "Passes a signal on once it has been steady for the time that you set.",
           "b Delayed: The delayed signal.", "b Input: The signal to delay.", tags="timer")
-    block(13, "gate_threshold", "Threshold Gate", "On while a number is between two limits that you set.", signal,
-          one_number, tags="range,compare")
+    block(13, "gate_threshold", "Threshold Gate", "On while a number is between two limits that you set. At first, "
+          "both are 0.", signal, one_number, tags="range,compare")
     block(14, "gate_constant_number", "Constant Number", "Outputs the number that you set.",
           "n Value: The number that you set.")
     block(15, "gate_multiply", "Multiply", "Outputs A x B.", number, two_numbers, tags="times")

@@ -166,7 +166,9 @@ def make_power_train():
     ends = [node_in(POWER, "Input", "The driving shaft.", side=BACK),
             node_out(POWER, "Output", "The driven shaft.", side=FRONT)]
     part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios, which you set, or reverses it. 3:1 makes "
-         "it slower and stronger, so that an engine can start a car without stalling.", 0, 80, [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")], block(),
+         "it slower and stronger, so that an engine can start a car without stalling. At first, both ratios are 1:1. To go "
+         "backward while Shift is on, set Ratio (On) to Reverse 1:1.", 0, 80,
+         [*ends, node_in(ON_OFF, "Shift", "Selects Ratio (On) in place of Ratio (Off).")], block(),
          tags="transmission,reverse")
     part("clutch", "Clutch", "Joins two shafts gradually. An engine behind it can run on while the wheels stand still.", 1, 50,
          [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")],

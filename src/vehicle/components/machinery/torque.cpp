@@ -61,6 +61,18 @@ void c_scene_vehicle_component_torque::build_property_panel(c_property_rows& row
     rows.add_dropdown("Ratio (On)", &gear_ratio_2, options);
 }
 
+// Two equal ratios make a fixed gear, which has a use unless they are 1:1 or the vehicle shifts it.
+std::vector<mm_string> c_scene_vehicle_component_torque::list_build_faults() const
+{
+    std::vector<mm_string> faults = c_machinery_component::list_build_faults();
+    const bool is_shifted = !bool_inputs.empty() && bool_inputs[0].editor_connected != 0;
+    if (get_kind() == e_torque_kind::gearbox && faults.empty() && gear_ratio_1 == gear_ratio_2 &&
+        (is_shifted || gear_ratio_1 == e_gearbox_ratio::ratio_1_1))
+        faults.push_back(
+            "Both ratios are the same. To go backward while Shift is on, set only Ratio (On) to Reverse 1:1");
+    return faults;
+}
+
 void c_scene_vehicle_component_torque::update(const c_component_tick&)
 {
     if (shafts.empty())

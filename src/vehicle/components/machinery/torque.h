@@ -50,6 +50,7 @@ public:
     bool pressed = false;
 
 private:
+    std::vector<mm_string> list_build_faults() const override;
     bool needs_shaft(uint32_t) const override { return get_kind() != e_torque_kind::meter; }
     bool works_without_inputs() const override { return get_kind() != e_torque_kind::clutch; }
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(turns); }
