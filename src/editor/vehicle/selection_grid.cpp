@@ -153,6 +153,7 @@ void c_selection_grid::copy_box(bool cuts)
     set_content(std::move(copy));
     if (cuts)
         document.remove_and_record(inside);
+    cut_commit = document.commit_count;
 }
 
 void c_selection_grid::take(bool cuts)
@@ -322,6 +323,14 @@ void c_selection_grid::clear()
     has_content = false;
     update_cells();
     copy_box(/*cuts*/ false);
+}
+
+void c_selection_grid::drop()
+{
+    if (is_cut && cut_commit == document.commit_count && !content->bodies.empty())
+        document.undo();
+    reset();
+    clear();
 }
 
 void c_selection_grid::reset()

@@ -42,6 +42,7 @@ public:
     // Enters up to two undo steps: what it replaced, and what it placed.
     void paste();
     void clear();
+    void drop(); // Clears it, with the box back in its first place. Undoes a cut if the vehicle is unchanged since.
     void update_open_face_markers(); // call after changing `content_transform`
 
     void reset(); // an empty grid shrinks to one voxel; content returns to its first pose
@@ -69,6 +70,7 @@ private:
     c_editor_document& document;
     mm_mat3i rotation;
     mm_vec3i flip_signs = {1, 1, 1};
-    mm_vec3i double_pivot; // in half voxels
-    bool is_cut = false;   // whether the content was removed from the vehicle
+    mm_vec3i double_pivot;   // in half voxels
+    bool is_cut = false;     // whether the content was removed from the vehicle
+    uint32_t cut_commit = 0; // the document's commit_count after that
 };

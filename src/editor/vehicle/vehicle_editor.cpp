@@ -310,13 +310,28 @@ void c_vehicle_editor::click_merge()
         is_merge_refused = true;
 }
 
-bool c_vehicle_editor::cancel_selection()
+bool c_vehicle_editor::cancel()
 {
-    if (page != e_editor_page::main || (!selected_component && !logic.selected && !merge_body))
+    if (page != e_editor_page::main)
         return false;
-    selected_component.reset();
-    logic.selected.reset();
-    merge_body.reset();
+    if (is_tool_pressed && is_building_tool())
+    {
+        const uint32_t last_commit = document.commit_count;
+        end_gesture();
+        if (document.commit_count != last_commit) // a paint stroke
+            document.undo();
+        return true;
+    }
+    if (selected_component || logic.selected || merge_body)
+    {
+        selected_component.reset();
+        logic.selected.reset();
+        merge_body.reset();
+        return true;
+    }
+    if (tool != e_editor_tool::selection_grid || !grid.has_content)
+        return false;
+    grid.drop();
     return true;
 }
 

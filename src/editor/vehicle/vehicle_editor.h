@@ -170,8 +170,10 @@ public:
     // `is_taken` marks an event that a panel or a gizmo has handled: it moves no camera and starts no edit.
     void on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps, bool is_taken = false);
     void on_mouse_button(int32_t button, bool is_press, bool is_taken = false);
-    void release_input();    // forgets held keys and buttons, and ends the edit in progress
-    bool cancel_selection(); // for Escape; returns false if nothing was selected, being linked or being merged
+    void release_input(); // forgets held keys and buttons, and ends the edit in progress
+    // For Escape: takes back the drag or paint stroke in progress, or else the selection, the link or the merge that
+    // was begun, or else the selection grid's content. Returns false if there is none.
+    bool cancel();
     bool is_turning_free_camera() const { return buttons_down[1] && camera.is_free(); }
     // Returns false for an id that only concerns the panels.
     bool handle_action(e_editor_action action);

@@ -423,7 +423,7 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
         editor->on_key(key, false);
     if (ui->handle_key(key, action))
         return true;
-    if (panels->on_key(key, action) || (is_press && key == key_escape && editor->cancel_selection()))
+    if (panels->on_key(key, action) || (is_press && key == key_escape && cancel()))
         return true;
     // Queued like the spawn button's action, which looks for a vehicle on the workbench first. A second Enter often
     // follows one that ended typing or closed a message, and must not spawn the vehicle.
@@ -437,6 +437,11 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
     if (is_press)
         editor->on_key(key, true);
     return spawns || is_repeated_enter; // The same key opens the chat.
+}
+
+bool c_game_state_vehicle_editor::cancel()
+{
+    return view->gizmos.cancel_drag() || editor->cancel();
 }
 
 void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
@@ -492,9 +497,9 @@ void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context&
         return;
     if (!(flags & ui_gamepad_back) || action != press_action)
         return;
-    // Back closes the page or panel that Escape would close, or ends typing. Otherwise it leaves.
+    // Back closes or cancels what Escape would, or ends typing. Otherwise it leaves.
     const bool is_taken = is_editing_microcontroller() ? microcontroller->on_key(key_escape, press_action)
-                                                       : ui->handle_key(key_escape, press_action);
+                                                       : ui->handle_key(key_escape, press_action) || cancel();
     if (!is_taken && !was_typing)
         ui->context.actions.push_back(static_cast<uint32_t>(
             is_editing_microcontroller() ? e_editor_action::close_microcontroller_editor : e_editor_action::exit));

@@ -1,5 +1,6 @@
 #include "editor/vehicle/vehicle_editor.h"
 
+#include "editor/vehicle/gizmos/vehicle_editor_gizmos.h"
 #include "editor/vehicle/loose_bodies.h"
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
@@ -1262,6 +1263,99 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     editor.grid.paste();
     ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
+}
+
+TEST_F(vehicle_editor, cancel_abandons_a_drag_and_takes_back_a_paint_stroke)
+{
+    enter(vehicle_design().fill({-3, 0, 0}, {3, 0, 2}));
+    const auto before = describe();
+    editor.paint.color = red_paint;
+    for (const e_editor_tool tool : {e_editor_tool::place, e_editor_tool::erase, e_editor_tool::paint})
+    {
+        SCOPED_TRACE(static_cast<uint32_t>(tool));
+        editor.set_tool(tool);
+        point_at({1, 0, 0});
+        editor.on_mouse_button(0, true);
+        point_at({3, 0, 1});
+        EXPECT_TRUE(editor.cancel());
+        EXPECT_FALSE(editor.cancel());
+        point_at({2, 0, 1});
+        editor.on_mouse_button(0, false);
+        EXPECT_EQ(describe(), before);
+        drag({1, 0, 0}, {3, 0, 1}, 0.12);
+        EXPECT_NE(describe(), before);
+        editor.document.undo();
+        EXPECT_EQ(describe(), before);
+    }
+}
+
+TEST_F(vehicle_editor, cancel_drops_the_selection_grid_content_and_undoes_a_cut)
+{
+    const struct
+    {
+        const char* what;
+        bool cuts, pastes;
+        size_t parts_left;
+    } cases[] = {
+        {"copy", false, false, 2}, {"cut", true, false, 2}, {"pasted cut", true, true, 2}, {"copy", false, true, 3}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.what);
+        enter(vehicle_design().add("01_block", {}).add("01_block", {1, 0, 0}));
+        editor.set_tool(e_editor_tool::selection_grid);
+        EXPECT_FALSE(editor.cancel());
+        editor.grid.fit_to(get_component(vehicle(), {1, 0, 0}), false);
+        const c_voxel_box cells = editor.grid.cells;
+        editor.grid.take(row.cuts);
+        editor.grid.content_transform.columns[3].xyz = {-0.5, 0, 0};
+        if (row.pastes)
+            editor.grid.paste();
+        EXPECT_TRUE(editor.cancel());
+        EXPECT_FALSE(editor.grid.has_content);
+        EXPECT_TRUE(editor.grid.cells == cells);
+        EXPECT_EQ(count(), row.parts_left);
+        EXPECT_EQ(vehicle().find_component_at_voxel({-1, 0, 0}) != nullptr, row.pastes);
+        EXPECT_FALSE(editor.cancel());
+    }
+}
+
+TEST_F(vehicle_editor, cancel_returns_what_a_gizmo_has_dragged)
+{
+    using enum e_editor_tool;
+    c_vehicle_editor_gizmos gizmos(editor);
+    editor.document.symmetry.is_widget_visible = true;
+    c_selection_grid& grid = editor.grid;
+    const std::tuple<const char*, e_editor_tool, std::function<void()>, std::function<mm_vec3d()>> cases[] = {
+        {"vehicle", move, [] {}, [&] { return editor.document.get_vehicle_offset(); }},
+        {"symmetry plane", place, [&] { editor.set_symmetry(1); },
+         [&] { return mat4d_get_translation(editor.document.symmetry.transform); }},
+        {"grid", selection_grid, [] {}, [&] { return mat4d_get_translation(grid.transform); }},
+        {"grid's size", selection_grid, [&] { grid.is_resizing = true; }, [&] { return grid.box.max - grid.box.min; }},
+        {"copy", selection_grid, [&] { grid.take(false); },
+         [&] { return mat4d_get_translation(grid.content_transform); }}};
+    for (const auto& [what, tool, prepare, get_value] : cases)
+    {
+        SCOPED_TRACE(what);
+        editor.set_tool(tool);
+        prepare();
+        const mm_vec3d start = get_value();
+        const auto is_hovered = [&]
+        {
+            return gizmos.vehicle_widget.is_hovered() || gizmos.symmetry_widget.is_hovered() ||
+                   gizmos.grid_widget.is_hovered() || gizmos.box_widget.is_hovered();
+        };
+        mm_vec2 pointer = {-1, -1};
+        for (; !is_hovered() && pointer.y < 1;
+             pointer = pointer.x < 1 ? mm_vec2{pointer.x + 0.01f, pointer.y} : mm_vec2{-1, pointer.y + 0.01f})
+            gizmos.on_mouse_move(pointer);
+        ASSERT_TRUE(gizmos.on_mouse_button(pointer, 0, true));
+        gizmos.on_mouse_move(pointer * 3);
+        EXPECT_GT(vec3d_distance(get_value(), start), 0.1);
+        EXPECT_TRUE(gizmos.cancel_drag());
+        EXPECT_LT(vec3d_distance(get_value(), start), 1e-6);
+        EXPECT_FALSE(gizmos.cancel_drag());
+        gizmos = c_vehicle_editor_gizmos(editor);
+    }
 }
 
 TEST_F(vehicle_editor, warns_of_a_gearbox_whose_ratios_are_the_same)

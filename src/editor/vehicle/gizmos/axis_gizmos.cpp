@@ -67,6 +67,15 @@ bool c_editor_widget_move::handle_mouse_button(const c_gizmo_pointer& pointer, i
     return true;
 }
 
+bool c_editor_widget_move::cancel_drag(mm_mat4d& target)
+{
+    if (!is_dragging)
+        return false;
+    is_dragging = false;
+    target = drag_start_transform;
+    return true;
+}
+
 void c_editor_widget_move::render(c_overlay_list& overlays, const mm_camera& camera, const mm_mat4d& parent,
                                   const mm_mat4d& target) const
 {

@@ -12,6 +12,7 @@ public:
     // Returns true if this started or ended a drag.
     bool handle_mouse_button(const c_gizmo_pointer& pointer, int32_t button, bool is_press, const mm_mat4d& parent,
                              const mm_mat4d& target);
+    bool cancel_drag(mm_mat4d& target); // Restores the target. Returns false without a drag.
     void render(c_overlay_list& overlays, const mm_camera& camera, const mm_mat4d& parent,
                 const mm_mat4d& target) const;
 

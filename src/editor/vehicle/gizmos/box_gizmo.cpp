@@ -67,6 +67,15 @@ bool c_editor_box_widget::handle_mouse_button(const c_gizmo_pointer& pointer, in
     return true;
 }
 
+bool c_editor_box_widget::cancel_drag(mm_aabb& box)
+{
+    if (!is_dragging)
+        return false;
+    is_dragging = false;
+    box = drag_start_box;
+    return true;
+}
+
 void c_editor_box_widget::render(c_overlay_list& overlays, const mm_mat4d& parent, const mm_aabb& box) const
 {
     constexpr uint32_t hovered_handle = 14, dragged_handle = 15;

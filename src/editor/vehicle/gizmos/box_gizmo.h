@@ -13,6 +13,7 @@ public:
     // Returns true if this started or ended a drag.
     bool handle_mouse_button(const c_gizmo_pointer& pointer, int32_t button, bool is_press, const mm_mat4d& parent,
                              mm_aabb& box, double step);
+    bool cancel_drag(mm_aabb& box); // Restores the box. Returns false without a drag.
     void render(c_overlay_list& overlays, const mm_mat4d& parent, const mm_aabb& box) const;
 
     float stem_length = 0.5f, stem_width = 0.03125f, cap_size = 0.125f; // meters

@@ -132,6 +132,27 @@ bool c_vehicle_editor_gizmos::on_mouse_button(mm_vec2 pointer_position, int32_t 
     return true;
 }
 
+bool c_vehicle_editor_gizmos::cancel_drag()
+{
+    c_editor_document& document = editor->document;
+    c_selection_grid& grid = editor->grid;
+    mm_mat4d center = get_vehicle_center();
+    const mm_vec3d dragged_center = mat4d_get_translation(center);
+    if (vehicle_widget.cancel_drag(center))
+        document.clamp_vehicle_to_grid(document.get_vehicle_offset() + mat4d_get_translation(center) - dragged_center);
+    else if (section_widget.cancel_drag(document.section.transform))
+        document.clamp_plane(document.section);
+    else if (symmetry_widget.cancel_drag(document.symmetry.transform))
+        document.clamp_plane(document.symmetry);
+    else if (!grid_widget.cancel_drag(get_grid_target()) && !box_widget.cancel_drag(grid.box))
+        return false;
+    else if (grid.has_content)
+        grid.update_open_face_markers();
+    else
+        grid.update_cells();
+    return true;
+}
+
 // ---- Drawing ----
 
 void c_vehicle_editor_gizmos::render_vehicle_widget(c_overlay_list& overlays) const

@@ -15,6 +15,7 @@ public:
     void on_mouse_move(mm_vec2 pointer_position);
     // Call it before the editor's own handler, which must not get the event if this returns true.
     bool on_mouse_button(mm_vec2 pointer_position, int32_t button, bool is_press);
+    bool cancel_drag(); // Takes back the drag in progress. Returns false if there is none.
 
     bool is_section_shown() const;
     bool is_symmetry_shown() const;
