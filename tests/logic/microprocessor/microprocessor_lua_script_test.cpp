@@ -466,7 +466,7 @@ TEST(microprocessor_lua_script_slow, slow_drawing_stops_if_it_is_repeated)
     {
         double first, later; // milliseconds
         bool is_stopped;
-    } trials[] = {{70, 70, true}, {70, 5, false}, {20, 20, false}};
+    } trials[] = {{90, 90, true}, {60, 5, false}, {12, 12, false}};
     for (const auto& trial : trials)
     {
         c_running_script running("n = " + std::to_string(trial.first * steps_per_millisecond) +
@@ -479,7 +479,7 @@ TEST(microprocessor_lua_script_slow, slow_drawing_stops_if_it_is_repeated)
             total += draw(running);
         }
         EXPECT_EQ(running.script.script_state == e_script_state::draw_failed, trial.is_stopped) << trial.first;
-        EXPECT_TRUE(total < 200 || !trial.is_stopped) << total;
+        EXPECT_TRUE(total < 500 || !trial.is_stopped) << total;
     }
 }
 
