@@ -43,6 +43,27 @@ void c_server_settings::add_authorized(const c_listed_account& account)
         authorized.push_back(account);
 }
 
+mm_ring_queue<mm_string> c_server_settings::get_names_owned_by_others(uint64_t account_id) const
+{
+    mm_ring_queue<mm_string> own, others;
+    for (const auto* const list : {&admins, &authorized})
+        for (const c_listed_account& account : *list)
+            if (!account.name.empty())
+                (account == account_id ? own : others).push_back(account.name);
+    for (const mm_string& name : own) // an operator can give two accounts the same name
+        while (others.remove_value(name))
+            ;
+    return others;
+}
+
+void c_server_settings::set_name(uint64_t account_id, const mm_string& new_name)
+{
+    for (auto* const list : {&admins, &authorized, &whitelist})
+        for (c_listed_account& account : *list)
+            if (account == account_id)
+                account.name = new_name;
+}
+
 // Calls assign(setting, rule) for each setting that is also a rule of the world.
 template <class config_type, class rules_type, class function>
 static void for_each_rule(config_type& config, rules_type& rules, function assign)
@@ -333,22 +354,38 @@ static mm_string print_server_config(c_server_settings& settings)
     return split_attributes(text.view());
 }
 
+static bool read_server_config(const mm_string& text, c_server_settings& settings)
+{
+    mm_archive archive(e_archive_format::xml, false);
+    if (!archive.load_text(text))
+        return false;
+    archive.serialize("server_data", settings);
+    return true;
+}
+
+// Returns whether the settings differ from what the server last wrote, and not only by the players' names.
+static bool must_replace_edit(c_server_settings settings)
+{
+    c_server_settings written;
+    if (!read_server_config(settings.file_text, written))
+        return true;
+    for (const auto list : {&c_server_settings::admins, &c_server_settings::authorized, &c_server_settings::whitelist})
+        for (c_listed_account& account : settings.*list)
+            if (const auto known = std::find((written.*list).begin(), (written.*list).end(), account.id);
+                known != (written.*list).end())
+                account.name = known->name;
+    return print_server_config(settings) != settings.file_text;
+}
+
 // Adds the rights and bans that the server has changed since it last wrote its file to the operator's newer file, which
 // applies at the next start. Returns an empty string if that file can't be used. Sets is_complete unless the result
 // lacks something, such as comments.
 static mm_string merge_into_edited_config(const c_server_settings& settings, const mm_string& edited_text,
                                           bool& is_complete)
 {
-    const auto read = [](const mm_string& text, c_server_settings& out)
-    {
-        mm_archive archive(e_archive_format::xml, false);
-        if (!archive.load_text(text))
-            return false;
-        archive.serialize("server_data", out);
-        return true;
-    };
     c_server_settings edited, written;
-    if (!is_server_config_usable(edited_text) || !read(edited_text, edited) || !read(settings.file_text, written))
+    if (!is_server_config_usable(edited_text) || !read_server_config(edited_text, edited) ||
+        !read_server_config(settings.file_text, written))
         return {};
     is_complete = print_server_config(edited) == edited_text;
     for (const auto list : {&c_server_settings::admins, &c_server_settings::authorized, &c_server_settings::blacklist})
@@ -370,7 +407,7 @@ bool save_server_config(c_server_settings& settings, mm_file_system& files)
     bool is_missing = false;
     const bool is_readable = files.read_user_text_file(c_server_settings::file_name, on_disk, &is_missing);
     const bool is_edited = is_readable && on_disk != settings.file_text && on_disk != text;
-    if (is_edited && text == settings.file_text)
+    if (is_edited && !must_replace_edit(settings))
         return true; // nothing new to store, so the edit stays for the next start
     mm_string merged;
     bool is_complete = !is_edited;

@@ -19,7 +19,7 @@ struct c_listed_account
     bool operator==(uint64_t account_id) const { return id == account_id; }
 
     uint64_t id;
-    mm_string name; // only tells the operator whose account it is
+    mm_string name; // may be empty
 };
 
 struct c_server_settings
@@ -29,6 +29,11 @@ struct c_server_settings
     bool is_admin(uint64_t account_id) const;
     bool is_authorized(uint64_t account_id) const; // true for administrators too
     void add_authorized(const c_listed_account& account);
+
+    // Administrators and authorized players own the name that is stored beside their account. Returns the names that
+    // others own.
+    mm_ring_queue<mm_string> get_names_owned_by_others(uint64_t account_id) const;
+    void set_name(uint64_t account_id, const mm_string& name); // does nothing for an account without rights
 
     // Copies the game rules to the session's settings, which keep only their season.
     void apply_to(c_game_settings& settings) const;

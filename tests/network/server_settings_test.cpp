@@ -333,8 +333,9 @@ TEST_F(server_settings, edit_while_running_keeps_the_bans_and_rights_given_meanw
                               "<id value='2'/><id value='3'/></admins></server_data>")})
     {
         write_file(edit.c_str());
+        settings.set_name(1, "Ada");
         save_server_config(settings, files);
-        EXPECT_EQ(read_file(), edit) << "the server has nothing to store";
+        EXPECT_EQ(read_file(), edit) << "the server has only a name to store";
 
         settings.blacklist.push_back({7, "Eve"});
         save_server_config(settings, files);

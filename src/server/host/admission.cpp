@@ -185,13 +185,16 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
     return result;
 }
 
-mm_ring_queue<mm_string> get_names_of_others(const mm_network_api& network, const mm_network_peer& peer)
+// Names the peer, and stores the name if the account has rights. It is theirs from then on, even if somebody without
+// rights has it now.
+void name_peer(mm_network_api& network, mm_network_peer& peer, const mm_string& wanted_name)
 {
-    mm_ring_queue<mm_string> names;
+    mm_ring_queue<mm_string> names = network.settings.get_names_owned_by_others(peer.steam_id);
+    network.settings.set_name(peer.steam_id, clean_player_name(wanted_name, names));
     for (const auto& other : network.peers)
         if (other.get() != &peer && other->state != mm_network_peer::connected)
             names.push_back(other->name);
-    return names;
+    peer.name = clean_player_name(wanted_name, names);
 }
 
 void admit(const c_session& session, mm_network_peer& peer, const mm_string& name)
@@ -207,7 +210,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     peer.list_queue.push_back(std::move(reply));
 
     peer.is_host = peer.is_loopback;
-    peer.name = clean_player_name(name, get_names_of_others(session.network, peer));
+    name_peer(session.network, peer, name);
     if (!peer.is_loopback && !peer.admitted_tick)
     {
         log_line("Admitted peer %u, %s: %s", peer.peer_id, session.network.describe_account(peer).c_str(),

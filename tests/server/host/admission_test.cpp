@@ -202,6 +202,33 @@ TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
     EXPECT_NE(log.text().find("left, because they didn't finish loading in time: Player 11\n"), std::string::npos);
 }
 
+TEST_F(admission, names_belong_to_players_with_rights)
+{
+    network.settings.admins = {{10, "Olga"}, 11};
+    network.settings.authorized = {{12, "Max"}, {13, "Max"}};
+    const struct
+    {
+        uint64_t account;
+        const char* wanted;
+        const char* shown;
+    } joins[] = {{20, "\u041elga", "\u041elga (2)"}, // a Cyrillic O
+                 {21, "max", "max (2)"},
+                 {22, "Ben", "Ben"},
+                 {10, "Olga", "Olga"},
+                 {11, "Ben", "Ben (2)"}, // the first time that the server reads this administrator's name
+                 {12, "Olga", "Olga (3)"},
+                 {13, "Max", "Max"}};
+    for (const auto& [account, wanted, shown] : joins)
+    {
+        bare_client& client = connect(account);
+        client.shake_hands().name = wanted;
+        run(round_trip);
+        EXPECT_EQ(network.find_peer(client.get_id())->name, shown) << account;
+    }
+    EXPECT_EQ(network.settings.admins[1].name, "Ben") << "theirs the next time";
+    EXPECT_EQ(network.settings.authorized[0].name, "Olga (2)");
+}
+
 // New accounts cost nothing, so one computer could take all places.
 TEST_F(admission, full_server_gives_places_of_the_address_that_holds_most)
 {
