@@ -3,7 +3,9 @@
 #include "platform/text/text_ids.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plant_designs.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
 #include "vehicle/propulsion/custom_door.h"
@@ -74,6 +76,75 @@ TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
         rig.tick(600);
         EXPECT_EQ(get_alerts(seat), row.can_start ? mm_string() : expected);
     }
+}
+
+TEST(driver_alerts, say_what_a_sample_vehicle_has_run_out_of_and_where_it_gets_more)
+{
+    const std::string charge = "\n<0>The map can bring it back, charged.";
+    const std::string low = "\n<3>Low power" + charge, empty = "\n<3>No power" + charge;
+    const std::string no_diesel = "\n<3>No diesel\n<0>The map can bring it back to refuel.";
+    const struct
+    {
+        const char* name;
+        float supply; // of its batteries and tanks
+        std::string fault;
+    } cases[] = {
+        {"helicopter", 0.62f, ""},   {"helicopter", 0.55f, low},
+        {"helicopter", 0, empty},    {"plane", 0.62f, ""},
+        {"plane", 0.45f, low},       {"car", 0.45f, ""},
+        {"car", 0.2f, low},          {"car", 0, empty},
+        {"submarine", 0.45f, ""},    {"submarine", 0, empty},
+        {"train", 0, empty},         {"speedboat", 1, ""},
+        {"speedboat", 0, no_diesel}, {"fishing_boat", 0, no_diesel},
+    };
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = false;
+        get_difficulty_settings().teleport_vehicle = true;
+        c_scene_vehicle& vehicle = rig.spawn(read_example_vehicle(row.name), propulsion::make_frame({}, {0, 50, 0}));
+        vehicle.is_editable = true;
+        vehicle.for_each_dynamic_component(
+            [&](c_scene_vehicle_component_dynamic_base& part)
+            {
+                if (part.as_electric())
+                    part.as_electric()->set_charge(row.supply);
+                if (part.as_water())
+                    part.as_water()->set_level(row.supply * 100, fluid_diesel);
+            });
+        rig.tick(200);
+        const auto& seats = vehicle.registries.seats;
+        const auto helm = std::ranges::find_if(seats, [](const auto& seat) { return seat.component->has_controls(); });
+        ASSERT_NE(helm, seats.end()) << row.name;
+        const std::string alerts = compose_driver_alerts(*helm->component).c_str();
+        if (row.fault.empty())
+            EXPECT_EQ(alerts.find("The map can"), std::string::npos) << row.name << " " << row.supply << "\n" << alerts;
+        else
+            EXPECT_NE(alerts.find(row.fault), std::string::npos) << row.name << " " << row.supply << "\n" << alerts;
+    }
+}
+
+TEST(driver_alerts, name_a_part_of_the_seat_whose_battery_is_empty)
+{
+    constexpr mm_vec3i seat = {12, 0, 0}, battery = {}, rudder = {4, 0, 0}, lamp = {20, 0, 0};
+    for (const float charge : {1.0f, 0.0f})
+        for (const bool has_battery : {false, true})
+        {
+            propulsion_rig rig;
+            get_game_mode_settings().infinite_batteries = false;
+            vehicle_design design = vehicle_design().add("seat", seat).add("rudder", rudder).add("light_small", lamp);
+            design.link(seat, rudder, e_logic_node_type::number).link(seat, lamp, e_logic_node_type::on_off);
+            design.add("battery_small", battery);
+            if (has_battery)
+                design.link(battery, rudder, e_logic_node_type::electric)
+                    .link(battery, lamp, e_logic_node_type::electric);
+            const c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 5, 0});
+            get_component<c_scene_vehicle_component_electric>(vehicle, battery).set_charge(charge);
+            rig.tick(2);
+            EXPECT_EQ(compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)),
+                      has_battery && charge == 0 ? "<3>" + get_component(vehicle, rudder).get_name() + "\n<3>No power"
+                                                 : mm_string());
+        }
 }
 
 TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)

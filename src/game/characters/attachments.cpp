@@ -103,6 +103,7 @@ struct c_seat_links
 {
     std::vector<const c_scene_vehicle_component_base*> sources; // the seat, and the logic that its signals pass
     std::vector<const c_scene_vehicle_component_weapon*> weapons;
+    std::vector<c_scene_vehicle_component_dynamic_base*> parts; // everything but logic
 };
 
 static c_seat_links find_seat_links(const c_scene_vehicle_component_seat& seat)
@@ -113,8 +114,8 @@ static c_seat_links find_seat_links(const c_scene_vehicle_component_seat& seat)
         if (link.slot_0 && link.slot_0->as_logic_slot()) // not a power cable
             links.emplace_back(vehicle.find_component_at_voxel(link.voxel_pos_0),
                                vehicle.find_component_at_voxel(link.voxel_pos_1));
-    c_seat_links found = {{&seat}, {}};
-    auto& [sources, weapons] = found;
+    c_seat_links found = {{&seat}, {}, {}};
+    auto& [sources, weapons, parts] = found;
     for (size_t i = 0; i < sources.size(); ++i)
         for (const auto& [from, to] : links)
         {
@@ -122,10 +123,35 @@ static c_seat_links find_seat_links(const c_scene_vehicle_component_seat& seat)
                 continue;
             if (to->as_weapon() && std::ranges::find(weapons, to->as_weapon()) == weapons.end())
                 weapons.push_back(to->as_weapon());
-            if ((to->as_logic_gate() || to->as_microprocessor()) && std::ranges::find(sources, to) == sources.end())
+            const bool is_logic = to->as_logic_gate() || to->as_microprocessor();
+            if (is_logic && std::ranges::find(sources, to) == sources.end())
                 sources.push_back(to);
+            if (!is_logic && to->as_dynamic())
+                parts.push_back(to->as_dynamic());
         }
     return found;
+}
+
+static bool names_missing_power(const mm_string& text)
+{
+    return text.view().find("No power") != std::string_view::npos;
+}
+
+// Returns the alert of a part, such as a winch or a rudder, that doesn't work because its battery is empty, or an empty
+// string. Parts without a battery may be meant to be off.
+static mm_string compose_empty_battery_alert(c_scene_vehicle_component_dynamic_base& part)
+{
+    if (!names_missing_power(part.get_tooltip_text({}, 0)))
+        return {};
+    for (uint32_t i = 0; i < part.get_electric_slot_count(); ++i)
+        if (const c_vehicle_electric_slot& slot = *part.get_electric_slot(i); propulsion::is_linked_to_battery(slot))
+        {
+            mm_string text = part.get_tooltip_name({});
+            propulsion::append_fault(text, "No power");
+            propulsion::append_charge_hint(text, slot);
+            return text;
+        }
+    return {};
 }
 
 // Returns the component that closes the opening. A frame opening may have none.
@@ -426,6 +452,10 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
         weapon->append_faults(text);
         add_part(*weapon, text);
     }
+    // One part stands for all that share the battery.
+    for (size_t i = 0; i < links.parts.size() && std::ranges::none_of(alerts, names_missing_power); ++i)
+        if (const mm_string alert = compose_empty_battery_alert(*links.parts[i]); !alert.empty())
+            add_part(*links.parts[i], alert);
     mm_string lines;
     for (const mm_string& alert : alerts)
         lines += (lines.empty() ? "<3>" : "\n<3>") + alert;

@@ -8,6 +8,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -164,39 +165,45 @@ void c_scene_vehicle_component_electric::produce(float charge)
         electrics[0].network->pool->charge += finite_or_zero(charge);
 }
 
-// Returns whether links and closed switches lead from the slot to a battery, charged or not.
-static bool is_linked_to_battery(const c_vehicle_electric_slot& slot)
+// Returns whether the shaft turns a rotor or a propeller that works in the air.
+static bool drives_aircraft(const c_vehicle_torque_slot& shaft)
 {
-    std::vector<const c_vehicle_electric_network*> group;
-    const auto add = [&](const c_vehicle_electric_network* network)
+    std::vector<const c_vehicle_torque_network*> group;
+    const auto add = [&](const c_vehicle_torque_network* network)
     {
         if (network && std::ranges::find(group, network) == group.end())
             group.push_back(network);
     };
-    add(slot.network);
+    add(shaft.network);
     for (size_t i = 0; i < group.size(); ++i)
-        for (const c_vehicle_electric_slot* member : group[i]->slots)
+        for (const c_vehicle_torque_slot* member : group[i]->slots)
         {
-            auto* const part = member->owner ? member->owner->as_dynamic() : nullptr;
-            if (part && part->as_electric() && part->as_electric()->is_battery())
+            const auto* const rotor = member->owner ? member->owner->as_force_emitter() : nullptr;
+            if (rotor && !(rotor->definition->flags & rotor->flag_water))
                 return true;
-            add(member->linked_slot ? member->linked_slot->network : nullptr);
+            add(member->link ? member->link->network : nullptr);
         }
     return false;
 }
 
+// Returns whether the supply is so weak that a vehicle that the motor drives has become slow, or soon comes down.
+bool c_scene_vehicle_component_electric::has_weak_supply() const
+{
+    constexpr float slow = 0.3f, comes_down = 0.6f;
+    const float power = electrics[0].get_power_factor();
+    return power < slow || (power < comes_down && !shafts.empty() && drives_aircraft(shafts[0]));
+}
+
 mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
-    constexpr float weak_supply = 0.3f; // A vehicle that a motor drives has become slow.
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    if (get_kind() == e_electric_kind::motor && uses_power() && electrics[0].get_power_factor() < weak_supply)
+    if (get_kind() == e_electric_kind::motor && uses_power() && has_weak_supply())
     {
         if (!lacks_power())
             propulsion::append_fault(text, "Low power");
-        if (!is_linked_to_battery(electrics[0]))
+        if (!propulsion::is_linked_to_battery(electrics[0]))
             propulsion::append_fault(text, "No battery connected");
-        else if (body->vehicle->can_be_returned())
-            text += "\n<0>The map can bring it back, charged.";
+        propulsion::append_charge_hint(text, electrics[0]);
     }
     if (!is_battery() || number_outputs.empty() || detail > 1) // Above that, the values of its nodes show it.
         return text;

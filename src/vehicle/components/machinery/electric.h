@@ -53,6 +53,7 @@ private:
     std::vector<required_link> list_required_links() const override;
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_closed ? 0.25f : 0); }
     bool uses_power() const override { return get_kind() == e_electric_kind::motor && !electrics.empty(); }
+    bool has_weak_supply() const;
     void produce(float charge);
     void drive_shaft();
     void brake_shaft();

@@ -5,6 +5,8 @@
 #include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/solid_ray.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/machinery/electric.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
@@ -173,6 +175,39 @@ void add_fuel_fault(std::vector<mm_string>& faults, const c_vehicle_fluid_slot& 
 void append_fault(mm_string& tooltip, const char* fault)
 {
     tooltip += mm_string("\n<3>") + fault;
+}
+
+void append_fuel_fault(mm_string& tooltip, const component& part, const char* fault)
+{
+    append_fault(tooltip, fault);
+    if (part.body->vehicle->can_be_returned())
+        tooltip += "\n<0>The map can bring it back to refuel.";
+}
+
+bool is_linked_to_battery(const c_vehicle_electric_slot& slot)
+{
+    std::vector<const c_vehicle_electric_network*> group;
+    const auto add = [&](const c_vehicle_electric_network* network)
+    {
+        if (network && std::ranges::find(group, network) == group.end())
+            group.push_back(network);
+    };
+    add(slot.network);
+    for (size_t i = 0; i < group.size(); ++i)
+        for (const c_vehicle_electric_slot* member : group[i]->slots)
+        {
+            auto* const part = member->owner ? member->owner->as_dynamic() : nullptr;
+            if (part && part->as_electric() && part->as_electric()->is_battery())
+                return true;
+            add(member->linked_slot ? member->linked_slot->network : nullptr);
+        }
+    return false;
+}
+
+void append_charge_hint(mm_string& tooltip, const c_vehicle_electric_slot& slot)
+{
+    if (is_linked_to_battery(slot) && slot.owner->body->vehicle->can_be_returned())
+        tooltip += "\n<0>The map can bring it back, charged.";
 }
 
 void append_damage_fault(mm_string& tooltip, const component& part)

@@ -141,6 +141,12 @@ void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d
 
 // Adds a colored line to a component's tooltip that names why it doesn't work.
 void append_fault(mm_string& tooltip, const char* fault);
+// Adds the fault of a component whose fuel has run out, and where its vehicle can be refueled.
+void append_fuel_fault(mm_string& tooltip, const component& part, const char* fault);
+// Returns whether links and closed switches lead from the slot to a battery, charged or not.
+bool is_linked_to_battery(const c_vehicle_electric_slot& slot);
+// Says where the empty battery of a component that lacks power can be charged, if it has one.
+void append_charge_hint(mm_string& tooltip, const c_vehicle_electric_slot& slot);
 // Says what repairs the component if it is damaged.
 void append_damage_fault(mm_string& tooltip, const component& part);
 // Adds a line that names the controls that a stopped engine waits for, if any.

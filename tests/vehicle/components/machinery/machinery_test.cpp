@@ -411,6 +411,7 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     EXPECT_NEAR(fuel.fuel_capacity, 18, 1); // 1 % of 2 x 300 + 1,200
     const auto& booster = get_component<c_machinery_component>(vehicle, {});
     EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name());
+    EXPECT_FALSE(booster.alerts_driver());
     set_input(vehicle, {}, true);
     tick(1);
     set_input(vehicle, {}, false);
@@ -419,6 +420,7 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     tick(300);
     EXPECT_EQ(fuel.fuel_burned, fuel.fuel_capacity);
     EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name() + "\n<3>No fuel");
+    EXPECT_TRUE(booster.alerts_driver());
 }
 
 TEST_F(machinery, flare_launcher_fires_once_and_then_says_so)

@@ -127,8 +127,12 @@ void c_scene_vehicle_component_modular_engine::append_start_hint(mm_string& text
 mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    if (lacks_supply())
-        propulsion::append_fault(text, get_module() == e_engine_module::air_intake ? "No air" : "No diesel");
+    if (lacks_power())
+        propulsion::append_charge_hint(text, electrics[0]);
+    if (lacks_supply() && get_module() == e_engine_module::air_intake)
+        propulsion::append_fault(text, "No air");
+    else if (lacks_supply())
+        propulsion::append_fuel_fault(text, *this, "No diesel");
     if (is_overheating())
         propulsion::append_heat_fault(text, engine_island && engine_island->rps > starter_rps);
     append_start_hint(text);

@@ -44,9 +44,14 @@ void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_row
 mm_string c_scene_vehicle_component_solid_rocket::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    if (rocket_fuel && rocket_fuel->fuel_burned >= rocket_fuel->fuel_capacity)
-        propulsion::append_fault(text, "No fuel");
+    if (is_burnt_out())
+        propulsion::append_fuel_fault(text, *this, "No fuel");
     return text;
+}
+
+bool c_scene_vehicle_component_solid_rocket::is_burnt_out() const
+{
+    return rocket_fuel && rocket_fuel->fuel_burned >= rocket_fuel->fuel_capacity;
 }
 
 mm_vec3d c_scene_vehicle_component_solid_rocket::get_exhaust_center() const

@@ -16,6 +16,7 @@ public:
     bool can_rename() const override { return is_nozzle(); }
     void build_property_panel(c_property_rows& rows) override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    bool alerts_driver() const override { return is_nozzle() && is_burnt_out(); }
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return is_nozzle(); }
     void register_update_lists(c_component_update_lists& lists) override;
@@ -32,6 +33,7 @@ public:
     bool is_burning = false;
 
 private:
+    bool is_burnt_out() const;
     mm_vec3d get_exhaust_center() const;
 
     mm_physics_ghost_object* exhaust_ghost = nullptr; // while it burns

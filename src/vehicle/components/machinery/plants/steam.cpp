@@ -474,7 +474,7 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     case e_steam_kind::firebox:
         if (!get_game_mode_settings().infinite_fuel && work_ticks == 0 && coal_island &&
             coal_island->amount[c_vehicle_coal_island::coal] <= 0)
-            propulsion::append_fault(text, "No coal");
+            propulsion::append_fuel_fault(text, *this, "No coal");
         else if (!read_bool(0))
             text += "\n<0>Not lit";
         break;

@@ -335,7 +335,9 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
     const bool lacks_diesel = lacks_supply(fuel_intake, fluid_diesel);
     const bool lacks_air = lacks_supply(air_intake, fluid_air);
     if (lacks_diesel)
-        append_fault(text, "No diesel");
+        append_fuel_fault(text, *this, "No diesel");
+    else if (lacks_power())
+        append_charge_hint(text, electric_slot);
     if (lacks_air)
         append_fault(text, "No air");
     if (is_overheating())

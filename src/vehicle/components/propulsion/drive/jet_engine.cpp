@@ -491,6 +491,8 @@ std::vector<mm_string> c_scene_vehicle_component_jet_engine::list_build_faults()
 mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail) + describe_faults();
+    if (lacks_power())
+        append_charge_hint(text, electric_slot);
     if (get_kind() == e_jet_module::starter || get_kind() == e_jet_module::combustion_chamber)
         append_start_hint(text);
     return text;
@@ -534,7 +536,7 @@ mm_string c_scene_vehicle_component_jet_engine::describe_faults() const
         append_fault(text, "No air");
     if (kind == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
         lacks_fluid(fuel_slot, fluid_jet_fuel))
-        append_fault(text, "No jet fuel");
+        append_fuel_fault(text, *this, "No jet fuel");
     return text;
 }
 
