@@ -554,7 +554,8 @@ local function call_for_help(fallen)
         local own_place = server.getPlayerPos(player.id)
         if player.id ~= SERVER and player.id ~= fallen.id and matrix.distance(own_place, place) < HELP_RADIUS then
             server.notify(player.id, fallen.name .. " has collapsed", "They are " .. describe_way(own_place, place) ..
-                "you. Stay within 5 m: that gives them ten times as long. A defibrillator revives them.", 7)
+                "you. Stay within 5 m: that gives them ten times as long. A defibrillator revives them. " ..
+                "A new rescue boat's is beside its helm.", 7)
         end
     end
 end

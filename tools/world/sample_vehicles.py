@@ -228,6 +228,7 @@ def build_fishing_boat():
     boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 0)) # within reach when the engine burns
     boat.add("inventory_equipment_underwater_welding_torch", (3, deck + 1, 0))
     boat.add("inventory_equipment_first_aid", (3, deck + 1, 2))
+    boat.add("inventory_equipment_defibrillator", (3, deck + 1, 4))
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
     boat.fill(span((-5, 1, -18), (5, 1, 12)), color=RED) # A double bottom keeps it upright in a fresh breeze.
