@@ -105,7 +105,7 @@ def make():
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
                mesh=block(*BASE).add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL), extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift,forklift")
     part("float_block", "Float", "A light block of sealed foam for rafts, fenders and wings. In water, it carries a mass "
-         "of 1. A raft also needs a Ladder for swimmers.", type=3, category=MECHANICS,
+         "of 1. Where a raft's side is higher than 0.75 m, swimmers need a Ladder.", type=3, category=MECHANICS,
          tags="buoyancy,pontoon,life raft", mass=0.5, value=6, rows="xyz", mesh=False)
     part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
          value=10, rows="z", mesh=block().add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL))
