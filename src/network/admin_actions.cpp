@@ -76,17 +76,24 @@ void mm_network_api::ban_account(mm_file_system& files, const c_player_account& 
             peer->leave_reason = e_leave_reason::banned;
             peers_to_remove.push_back(peer->peer_id);
         }
-    settings.blacklist.push_back({player.steam_id, player.name});
-    store_lists(*this, files);
-    const std::string account = "account " + std::to_string(player.steam_id);
+    store_ban(files, player);
+    const std::string peer = player.peer_id != 0 ? "peer " + std::to_string(player.peer_id) + ", " : "";
+    log_line("Banned %saccount %s%s%s", peer.c_str(), std::to_string(player.steam_id).c_str(),
+             player.name.empty() ? "" : ": ", player.name.c_str());
     if (player.name.empty())
-        return log_line("Banned %s", account.c_str());
-    log_line("Banned peer %u, %s: %s", player.peer_id, account.c_str(), player.name.c_str());
+        return;
     const mm_string text = "[Server] Banned " + player.name;
-    if (const mm_network_peer* const banned = find_peer(player.peer_id))
+    if (const mm_network_peer* const banned = player.peer_id != 0 ? find_peer(player.peer_id) : nullptr)
         send_to_others<c_server_to_client_event_chat_message>(*banned, text, mm_string("[Server]"));
     else
         send_to_all<c_server_to_client_event_chat_message>(text, mm_string("[Server]"));
+}
+
+void mm_network_api::store_ban(mm_file_system& files, const c_player_account& player)
+{
+    if (settings.ban({player.steam_id, player.name}))
+        log_line("The ban takes away the rights of %s.", describe_account(player.steam_id).c_str());
+    store_lists(*this, files);
 }
 
 std::optional<c_player_account> mm_network_api::find_account(uint64_t number) const
@@ -100,7 +107,9 @@ std::optional<c_player_account> mm_network_api::find_account(uint64_t number) co
     const auto departed = std::find_if(departed_players.rbegin(), departed_players.rend(), is_wanted);
     if (departed != departed_players.rend())
         return *departed;
-    return is_account_id(number) ? std::optional(c_player_account{.steam_id = number}) : std::nullopt;
+    if (!is_account_id(number))
+        return {};
+    return c_player_account{.steam_id = number, .name = settings.find_name(number)};
 }
 
 void mm_network_api::add_admin(mm_file_system& files, uint16_t id)

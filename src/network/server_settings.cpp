@@ -43,6 +43,25 @@ void c_server_settings::add_authorized(const c_listed_account& account)
         authorized.push_back(account);
 }
 
+bool c_server_settings::ban(const c_listed_account& account)
+{
+    const bool had_rights = is_authorized(account.id);
+    for (auto* const list : {&admins, &authorized})
+        while (list->remove_value(account.id))
+            ;
+    blacklist.push_back(account);
+    return had_rights;
+}
+
+mm_string c_server_settings::find_name(uint64_t account_id) const
+{
+    for (const auto* const list : {&admins, &authorized, &whitelist, &blacklist})
+        for (const c_listed_account& account : *list)
+            if (account == account_id && !account.name.empty())
+                return account.name;
+    return {};
+}
+
 mm_ring_queue<mm_string> c_server_settings::get_names_owned_by_others(uint64_t account_id) const
 {
     mm_ring_queue<mm_string> own, others;

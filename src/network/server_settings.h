@@ -30,6 +30,11 @@ struct c_server_settings
     bool is_authorized(uint64_t account_id) const; // true for administrators too
     void add_authorized(const c_listed_account& account);
 
+    // Returns whether the account had rights, which a ban takes away. It stays on the whitelist, because an empty one
+    // would admit everybody.
+    bool ban(const c_listed_account& account);
+    mm_string find_name(uint64_t account_id) const; // in any list; empty if it isn't known
+
     // Administrators and authorized players own the name that is stored beside their account. Returns the names that
     // others own.
     mm_ring_queue<mm_string> get_names_owned_by_others(uint64_t account_id) const;

@@ -164,8 +164,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const std::optional<c_player_account> player = network.find_account(request.steam_id);
     const bool is_known = player && player->steam_id == request.steam_id; // rather than a peer id
-    network.settings.blacklist.push_back({request.steam_id, is_known ? player->name : mm_string()});
-    save_server_config(network.settings, session.platform.file_system);
+    network.store_ban(session.platform.file_system,
+                      {.steam_id = request.steam_id, .name = is_known ? player->name : mm_string()});
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
