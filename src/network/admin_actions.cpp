@@ -89,6 +89,20 @@ void mm_network_api::ban_account(mm_file_system& files, const c_player_account& 
         send_to_all<c_server_to_client_event_chat_message>(text, mm_string("[Server]"));
 }
 
+void mm_network_api::unban_account(mm_file_system& files, uint64_t account)
+{
+    mm_string name;
+    for (const c_listed_account& banned : settings.blacklist)
+        if (banned == account && !banned.name.empty())
+            name = banned.name;
+    while (settings.blacklist.remove_value(account))
+        ;
+    store_lists(*this, files);
+    log_line("Unbanned account %s%s%s", std::to_string(account).c_str(), name.empty() ? "" : ": ", name.c_str());
+    if (!name.empty())
+        send_to_all<c_server_to_client_event_chat_message>("Unbanned " + name, mm_string("[Server]"));
+}
+
 void mm_network_api::store_ban(mm_file_system& files, const c_player_account& player)
 {
     if (settings.ban({player.steam_id, player.name}))

@@ -135,6 +135,7 @@ public:
     void ban_peer(mm_file_system& files, uint16_t id);
     // Also bans players who aren't here.
     void ban_account(mm_file_system& files, const c_player_account& player);
+    void unban_account(mm_file_system& files, uint64_t account);
     void store_ban(mm_file_system& files, const c_player_account& player); // announces and disconnects nobody
     // Finds a player, who may have left, by their peer id or their account. The name of an unknown account is empty.
     std::optional<c_player_account> find_account(uint64_t number) const;

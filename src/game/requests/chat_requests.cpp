@@ -27,6 +27,16 @@ struct c_command
     mm_ring_queue<mm_string> words;
 
     bool is(const char* name, uint32_t word_count) const { return words.size() == word_count && words[0] == name; }
+    std::string join_words(uint32_t first) const
+    {
+        std::string text;
+        for (uint32_t i = first; i < words.size(); ++i)
+            text += (i > first ? " " : "") + std::string(words[i].view());
+        return text;
+    }
+    // Why a player is kicked or banned follows their number.
+    bool takes_reason() const { return words[0] == "?kick" || words[0] == "?ban"; }
+    mm_string get_reason() const { return clean_chat_line(join_words(2)); }
     void answer(const std::string& text) const
     {
         if (sender.is_loopback)
@@ -35,10 +45,13 @@ struct c_command
     }
     void log_use(const std::string& result = "") const
     {
-        if (!sender.is_loopback) // a script's command
-            log_line("%s%s by administrator %s, account %s%s", words[0].c_str(),
-                     words.size() > 1 ? (" " + words[1]).c_str() : "", sender.name.c_str(),
-                     std::to_string(sender.steam_id).c_str(), result.c_str());
+        if (sender.is_loopback) // a script's command
+            return;
+        const std::string further_words =
+            words.size() > 2 ? (takes_reason() ? " (reason: " : " (further words: ") + join_words(2) + ")" : "";
+        log_line("%s%s by administrator %s, account %s%s%s", words[0].c_str(),
+                 words.size() > 1 ? (" " + words[1]).c_str() : "", sender.name.c_str(),
+                 std::to_string(sender.steam_id).c_str(), result.c_str(), further_words.c_str());
     }
     void refuse(const std::string& reason) const
     {
@@ -68,12 +81,14 @@ std::optional<c_player_account> find_named_player(mm_network_api& network, std::
 std::string find_mistake(const c_command& command, c_player_account& player)
 {
     const std::string_view name = command.words[0].view();
-    const std::string_view digits = command.words.size() == 2 ? command.words[1].view() : std::string_view();
+    const std::string_view digits = command.words.size() > 1 ? command.words[1].view() : std::string_view();
     uint64_t number = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
     if (error != std::errc() || end != digits.data() + digits.size())
         return std::string(name) + " needs a player's number, as in \"" + std::string(name) +
                " 2\". The player list (hold `) shows it.";
+    if (command.words.size() > 2 && !command.takes_reason())
+        return std::string(name) + " takes only one player's number, as in \"" + std::string(name) + " 2\".";
     mm_network_api& network = command.session.network;
     const std::optional<c_player_account> found = find_named_player(network, name, number);
     if (!found)
@@ -94,10 +109,51 @@ bool acts_on_player(const c_command& command)
         is_its_name);
 }
 
-void explain_how_to_unban(const c_command& command)
+// Returns the banned accounts that the text means: an account, a stored name, or the number that a player had.
+std::vector<uint64_t> find_banned_accounts(const mm_network_api& network, const mm_string& text)
 {
-    command.answer("To lift a ban, stop the server and delete the player's account from <blacklist> in " +
-                   std::string(c_server_settings::file_name) + ".");
+    const mm_ring_queue<c_listed_account>& blacklist = network.settings.blacklist;
+    const auto is_banned = [&](uint64_t account) { return std::ranges::count(blacklist, account) != 0; };
+    const std::string_view digits = text.view();
+    uint64_t number = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    const bool is_number = error == std::errc() && end == digits.data() + digits.size();
+    if (is_number && is_banned(number))
+        return {number};
+    std::vector<uint64_t> accounts;
+    for (const c_listed_account& banned : blacklist)
+        if (banned.name.to_lower() == text.to_lower() && std::ranges::count(accounts, banned.id) == 0)
+            accounts.push_back(banned.id);
+    const std::optional<c_player_account> player =
+        is_number && number != 0 ? network.find_account(number) : std::nullopt;
+    if (accounts.empty() && player && is_banned(player->steam_id))
+        accounts.push_back(player->steam_id);
+    return accounts;
+}
+
+bool unban(const c_command& command)
+{
+    if (command.words[0] != "?unban" || !command.sender.is_admin)
+        return false;
+    mm_network_api& network = command.session.network;
+    const std::string text = command.join_words(1);
+    const std::vector<uint64_t> accounts =
+        text.empty() ? std::vector<uint64_t>() : find_banned_accounts(network, mm_string(text));
+    const std::string list = std::string("<blacklist> in ") + c_server_settings::file_name;
+    if (text.empty())
+        command.refuse("?unban needs the account or the name of a banned player. " + list + " has both.");
+    else if (accounts.empty())
+        command.refuse("No banned player has the account or name \"" + text + "\". See " + list + ".");
+    else if (accounts.size() > 1)
+        command.refuse(std::to_string(accounts.size()) + " banned players have that name. Type ?unban and the " +
+                       "account, which for the latest is " + std::to_string(accounts.back()) + ". See " + list + ".");
+    else
+    {
+        command.log_use();
+        network.unban_account(command.session.platform.file_system, accounts.front());
+        command.answer("Account " + std::to_string(accounts.front()) + " may join again.");
+    }
+    return true;
 }
 
 bool act_on_player(const c_command& command)
@@ -114,6 +170,11 @@ bool act_on_player(const c_command& command)
     }
     const uint16_t id = player.peer_id;
     command.log_use();
+    // The client shows the latest messages to a player who is removed.
+    if (mm_network_peer* const peer =
+            command.words.size() > 2 && command.takes_reason() ? network.find_peer(id) : nullptr;
+        peer && peer->steam_id == player.steam_id)
+        peer->send<c_server_to_client_event_chat_message>("Reason: " + command.get_reason(), mm_string("[Server]"));
     if (command.words[0] == "?kick")
         network.kick_peer(id);
     else if (command.words[0] == "?ban")
@@ -121,7 +182,7 @@ bool act_on_player(const c_command& command)
         network.ban_account(files, player);
         if (player.name.empty())
             command.answer("Account " + std::to_string(player.steam_id) + " is banned.");
-        explain_how_to_unban(command);
+        command.answer("To lift this ban, type: ?unban " + std::to_string(player.steam_id));
     }
     else if (command.words[0] == "?add_admin")
         network.add_admin(files, id);
@@ -247,13 +308,13 @@ bool take_chat_line(mm_network_api& network, const mm_network_peer& sender, cons
 // Lists the server's own commands; addons list theirs.
 bool explain_commands(const c_command& command)
 {
-    if (!command.is("?help", 1))
+    if (command.words[0] != "?help")
         return false;
-    const std::string answer =
-        command.sender.is_admin
-            ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, ?remove_admin N, ?save NAME, "
-              "?reload_scripts. N: see the player list (hold `)."
-            : explain_missing_right(command.session.network.settings, command.sender);
+    const std::string answer = command.sender.is_admin
+                                   ? "?kick N REASON, ?ban N REASON, ?unban ACCOUNT, ?add_auth N, ?remove_auth N, "
+                                     "?add_admin N, ?remove_admin N, ?save NAME, "
+                                     "?reload_scripts. N: see the player list (hold `)."
+                                   : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
         command.answer(answer + (command.sender.is_admin ? "" : "\nEnter brings this back.")); // The chat fades soon.
     return !answer.empty();
@@ -286,18 +347,18 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     while (command.words.remove_value(mm_string())) // from spaces at the end or next to each other
     {
     }
-    if (act_on_player(command) || save(command) || reload_scripts(command))
+    if (act_on_player(command) || unban(command) || save(command) || reload_scripts(command))
         return;
     // The rest of the line may hold a password that an addon asks for.
     log_line("Command from peer %u, %s: %s", sender.peer_id, sender.name.c_str(), command.words[0].c_str());
     const bool is_used = ask_addons(command, request.message);
-    if (!sender.is_admin &&
-        (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
+    if (!sender.is_admin && (acts_on_player(command) || command.words[0] == "?unban" || command.words[0] == "?save" ||
+                             command.is("?reload_scripts", 1)))
         command.answer("You aren't an administrator of this server.");
     else if (!explain_commands(command) && !is_used)
     {
-        if (sender.is_admin && command.words[0] == "?unban")
-            return explain_how_to_unban(command);
+        if (sender.is_admin && command.words[0] == "?reload_scripts")
+            return command.answer("?reload_scripts takes no further words.");
         const mm_string lower_case = command.words[0].to_lower();
         command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\"." +
                        (lower_case == command.words[0] ? "" : " Try \"" + std::string(lower_case.c_str()) + "\"."));

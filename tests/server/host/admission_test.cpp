@@ -308,7 +308,7 @@ TEST_F(admission, sender_is_the_connection_not_the_claimed_id)
     EXPECT_TRUE(network.settings.blacklist.empty());
     EXPECT_FALSE(network.settings.is_authorized(11));
 
-    for (const std::string& line : {"?Kick " + other, "?kick x" + other, "?kick " + other + " " + other,
+    for (const std::string& line : {"?Kick " + other, "?kick x" + other, "?add_admin " + other + " " + other,
                                     "?kick " + std::to_string(admin.get_id()), std::string("?kick 0"),
                                     std::string("?ban -1"), std::string("?ban 99999999999999999999"), std::string("?")})
         send_record<c_client_to_server_request_send_chat_message>(admin.requests(), line);

@@ -306,6 +306,37 @@ TEST(players, can_be_banned_after_they_have_left)
         EXPECT_TRUE(banned->join(server)->prints("refused the connection, for reason 6"));
 }
 
+TEST(players, can_be_unbanned_and_then_have_no_rights)
+{
+    const player_account ada("Ada"), bob("Bob"), eve("Eve"), ann("Ann Lee"), twin("eve");
+    const auto entry = [](const player_account& player, const char* name)
+    { return "<id value=\"" + std::to_string(player.id) + "\" name=\"" + name + "\"/>"; };
+    const running_server server("", id_list("admins", ada.id) + "<authorized>" + entry(bob, "Bob") +
+                                        entry(ann, "Ann Lee") + "</authorized><blacklist>" + entry(eve, "Eve") +
+                                        entry(twin, "eve") + "</blacklist>");
+    const auto admin = ada.enter(server, 1);
+    const auto guest = bob.enter(server, 2);
+    const std::pair<std::string, std::string> answers[] = {
+        {"?ban 2", "To lift this ban, type: ?unban " + std::to_string(bob.id)},
+        {"?ban " + std::to_string(ann.id), "[Server] Banned Ann Lee"}, // has never been here
+        {"?unban 2", "Unbanned Bob"},
+        {"?unban ann lee", "Unbanned Ann Lee"},
+        {"?unban Eve", "2 banned players have that name"},
+        {"?unban " + std::to_string(eve.id), "Unbanned Eve"}};
+    for (const auto& [command, answer] : answers)
+    {
+        admin->say("say " + command);
+        EXPECT_TRUE(admin->prints(answer)) << command << admin->output();
+    }
+    for (const player_account* const player : {&bob, &ann, &eve})
+    {
+        EXPECT_FALSE(is_listed(server, "blacklist", *player) || is_listed(server, "authorized", *player));
+        EXPECT_TRUE(player->join(server)->prints(" connected"));
+    }
+    EXPECT_TRUE(is_listed(server, "blacklist", twin));
+    EXPECT_TRUE(server.program->prints("The ban takes away the rights of account " + std::to_string(bob.id)));
+}
+
 TEST(players, share_one_world)
 {
     const player_account ada("Ada"), bob("Bob");

@@ -126,12 +126,15 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
         {"?ban Ann Lee", "?ban needs a player's number"},
         {"?add_admin", "?add_admin needs a player's number"},
         {"?add_auth 99", "No player has the number 99."},
+        {"?add_auth 2 3", "?add_auth takes only one player's number"},
         {"?kick 1", "Administrators can't be removed"},
         {"?save first day", "can't have spaces"},
-        {"?help", "?kick N, ?ban N, ?add_auth N"},
+        {"?help", "?unban ACCOUNT, ?add_auth N"},
         {"?hlep", "No addon has answered \"?hlep\".\n"},
         {"?Kick 2", "No addon has answered \"?Kick\". Try \"?kick\"."},
-        {"?unban 2", "from <blacklist> in server_config.xml"},
+        {"?reload_scripts now", "takes no further words"},
+        {"?unban", "needs the account or the name"},
+        {"?unban 2", "No banned player has the account or name \"2\""},
         {"?add_auth 1", "first type: ?remove_admin 1"},
         {"?add_admin 2", "Admin Bob"},
         {"?remove_admin 2", "build, type: ?add_auth 2"}};
@@ -146,8 +149,11 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     EXPECT_TRUE(server.program->prints("Command from peer 2, Bob: ?login\n")) << server.program->output();
     admin->say("say ?add_auth 2");
     EXPECT_TRUE(server.program->prints("now has the right to build: Bob")) << server.program->output();
-    admin->say("say ?ban 2");
+    admin->say("say ?ban 2 spilling  oil");
     EXPECT_TRUE(server.program->prints("Banned peer 2")) << server.program->output();
+    EXPECT_TRUE(guest->prints("You were banned from the server.")) << guest->output();
+    EXPECT_TRUE(guest->prints("Reason: spilling oil")) << guest->output();
+    EXPECT_THAT(server.program->output(), HasSubstr(" (reason: spilling oil)\n"));
     for (const char* command : {"?add_auth 2", "?ban 2"})
         EXPECT_THAT(server.program->output(),
                     HasSubstr(std::string(command) + " by administrator Ada, account " + std::to_string(ada.id)));
