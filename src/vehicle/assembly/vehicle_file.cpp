@@ -168,6 +168,8 @@ void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_seria
                               archive.serialize("fuel_factor", fuel.fuel_factor);
                               archive.serialize("fuel_capacity", fuel.fuel_capacity);
                               archive.serialize("fuel_burned", fuel.fuel_burned);
+                              if (!archive.is_writing())
+                                  fuel.limit_thrust();
                           });
     }
     for (uint32_t i = 0; i < bodies.size(); ++i)

@@ -404,23 +404,33 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
                                          .add("rocket_booster", {}, R"(fuel_factor="0.01")")
                                          .turn(upside_down)
                                          .add("rocket_fuel", {0, 1, 0})
-                                         .fill({-6, 2, -6}, {6, 7, 6}),
+                                         .fill({-3, 2, -3}, {3, 5, 3}),
                                      in_the_air);
     ASSERT_EQ(vehicle.rocket_fuel.size(), 1u);
     const c_vehicle_rocket_fuel& fuel = *vehicle.rocket_fuel[0];
-    EXPECT_NEAR(fuel.fuel_capacity, 18, 1); // 1 % of 2 x 300 + 1,200
+    EXPECT_EQ(fuel.fuel_capacity, 450) << "25 % of 2 x 300 + 1,200, or its push would be a blow";
     const auto& booster = get_component<c_machinery_component>(vehicle, {});
     EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name());
     EXPECT_FALSE(booster.alerts_driver());
     set_input(vehicle, {}, true);
     tick(1);
     set_input(vehicle, {}, false);
-    tick(20);
-    EXPECT_GT(vehicle.transform.columns[3].xyz.y, 25);
-    tick(300);
+    const double start = vehicle.transform.columns[3].xyz.y;
+    tick(60);
+    EXPECT_GT(vehicle.transform.columns[3].xyz.y, start + 1);
+    tick(400);
     EXPECT_EQ(fuel.fuel_burned, fuel.fuel_capacity);
     EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name() + "\n<3>No fuel");
     EXPECT_TRUE(booster.alerts_driver());
+}
+
+TEST(rocket_fuel, of_older_worlds_keeps_its_whole_push)
+{
+    c_vehicle_rocket_fuel fuel = {0.01f, 18, 6}; // a hundredfold thrust
+    fuel.limit_thrust();
+    EXPECT_EQ(fuel.fuel_factor, 0.25f);
+    EXPECT_EQ(fuel.fuel_capacity, 450u);
+    EXPECT_EQ(fuel.fuel_burned, 150u);
 }
 
 TEST_F(machinery, flare_launcher_fires_once_and_then_says_so)

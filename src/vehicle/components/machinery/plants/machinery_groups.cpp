@@ -16,6 +16,8 @@
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+#include <cmath>
+
 namespace
 {
 
@@ -293,6 +295,16 @@ void c_scene_vehicle_body::build_steam_islands()
         if (kind == e_steam_kind::piston && !part->steam_piston_island)
             join_steam_piston_island(*part, add_group(vehicle->steam_piston_islands));
     }
+}
+
+void c_vehicle_rocket_fuel::limit_thrust()
+{
+    if (fuel_factor >= min_fuel_factor)
+        return;
+    const double stretch = fuel_factor > 0 ? double{min_fuel_factor} / fuel_factor : 1;
+    for (uint32_t* const ticks : {&fuel_capacity, &fuel_burned})
+        *ticks = static_cast<uint32_t>(min(std::round(*ticks * stretch), double{UINT32_MAX}));
+    fuel_factor = min_fuel_factor;
 }
 
 void c_scene_vehicle_body::build_rocket_fuel()

@@ -86,6 +86,12 @@ struct c_vehicle_steam_piston_island
 
 struct c_vehicle_rocket_fuel
 {
+    // A rocket's whole push is the same however short it burns. Within a few ticks, it would throw away everything that
+    // the vehicle hits. This allows four times the thrust.
+    static constexpr float min_fuel_factor = 0.25f;
+    // Worlds that were saved earlier may have lower factors. Their rockets keep their whole push, too.
+    void limit_thrust();
+
     float fuel_factor = 0;
     uint32_t fuel_capacity = 0; // ticks of burn
     uint32_t fuel_burned = 0;

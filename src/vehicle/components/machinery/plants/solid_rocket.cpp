@@ -29,7 +29,10 @@ void c_scene_vehicle_component_solid_rocket::serialize(mm_archive& archive, cons
 {
     c_machinery_component::serialize(archive, context);
     if (context.has_flag(context.design))
+    {
         serialize_fill(archive, "fuel_factor", fuel_factor);
+        fuel_factor = max(fuel_factor, c_vehicle_rocket_fuel::min_fuel_factor);
+    }
     if (context.has_flag(context.running))
         archive.serialize("is_ignited", is_ignited);
 }
@@ -38,7 +41,7 @@ void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_row
 {
     c_machinery_component::build_property_panel(rows);
     if (is_nozzle())
-        propulsion::add_percent_slider(rows, "Burn Time", fuel_factor, 1);
+        propulsion::add_percent_slider(rows, "Burn Time", fuel_factor, c_vehicle_rocket_fuel::min_fuel_factor * 100);
 }
 
 mm_string c_scene_vehicle_component_solid_rocket::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
@@ -75,7 +78,6 @@ void c_scene_vehicle_component_solid_rocket::register_update_lists(c_component_u
 
 void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& context)
 {
-    constexpr float min_fuel_factor = 0.01f; // bounds the thrust
     is_ignited |= read_bool(0);
     is_burning = is_ignited && get_condition() > 0 && rocket_fuel->fuel_burned < rocket_fuel->fuel_capacity;
     if (!is_burning)
@@ -94,8 +96,7 @@ void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& cont
     }
     if (!g_is_server)
         return;
-    const float thrust =
-        get_settings().engine_max_force / max(rocket_fuel->fuel_factor, min_fuel_factor) * get_condition();
+    const float thrust = get_settings().engine_max_force / rocket_fuel->fuel_factor * get_condition();
     context.physics.set_impulse(&context.body_object, get_world_up() * -thrust,
                                 propulsion::offset_from(context.body_object, position), true);
 }

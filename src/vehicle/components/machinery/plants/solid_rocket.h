@@ -28,7 +28,7 @@ public:
 
     c_vehicle_rocket_fuel* rocket_fuel = nullptr;
     bool has_started_fuel = false; // the fuel record was created for this nozzle
-    float fuel_factor = 1;         // 0 to 1; a lower factor burns shorter and harder
+    float fuel_factor = 1;         // up to 1; a lower factor burns shorter and harder
     bool is_ignited = false;
     bool is_burning = false;
 
