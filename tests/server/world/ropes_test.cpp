@@ -279,14 +279,14 @@ TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
-TEST_F(ropes, winch_runs_at_the_speed_in_its_file)
+TEST_F(ropes, winch_runs_at_most_at_the_speed_that_the_editor_offers)
 {
-    connect(vehicle_design().add("rope_hook_winch", {}, R"(input_velocity="-20")"),
+    connect(vehicle_design().add("rope_hook_winch", {}, R"(input_velocity="-1000")"),
             vehicle_design().add("rope_hook", {}), e_rope_type::rope);
     server.settings.mode.infinite_batteries = true;
     vehicle_rig::set_input(*find_vehicle(scene, tug), {1, 0, 0}, true); // up
     run(20);
-    EXPECT_NEAR(scene.ropes->active[0]->rope_length, 10 + 20 * 0.2f, 0.5f);
+    EXPECT_NEAR(scene.ropes->active[0]->rope_length, 10 + 20 * 0.1f, 0.25f);
 }
 
 TEST_F(ropes, player_sees_the_length_to_which_a_winch_has_wound_its_rope)

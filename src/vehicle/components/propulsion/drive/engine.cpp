@@ -8,6 +8,7 @@
 using namespace propulsion;
 
 static constexpr float coolant_capacity = 20;
+static constexpr float max_rps_limit = 100;
 static constexpr float overheated = 115;                           // takes damage and catches fire
 static constexpr float hot = 95;                                   // leaves the driver time to slow down
 static constexpr float heat_per_rps = 0.0075f, heat_loss = 0.001f; // per tick
@@ -52,6 +53,8 @@ void c_scene_vehicle_component_engine::serialize(mm_archive& archive, const c_ve
     {
         archive.serialize("max_force_scale", max_force_scale);
         archive.serialize("rps_limit", rps_limit, 20);
+        clamp(max_force_scale, 0.0f, 1.0f);
+        clamp(rps_limit, 0.0f, max_rps_limit);
     }
     if (!context.has_flag(context.running))
         return;
@@ -266,7 +269,7 @@ void c_scene_vehicle_component_engine::build_property_panel(c_property_rows& row
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
     rows.add_slider(get_localized_text(e_text::max_power), "%.f%%", 0, 100, 1, &max_force_scale, 0.01f);
-    rows.add_slider(get_localized_text(e_text::rps_limiter), "%.f rps", 5, 100, 1, &rps_limit);
+    rows.add_slider(get_localized_text(e_text::rps_limiter), "%.f rps", 5, max_rps_limit, 1, &rps_limit);
 }
 
 auto c_scene_vehicle_component_engine::list_required_links() const -> std::vector<required_link>

@@ -54,6 +54,7 @@ void c_scene_vehicle_component_force_emitter::serialize(mm_archive& archive, con
         archive.serialize("blade_pitch", blade_pitch, definition->settings->force_emitter_default_pitch);
         archive.serialize("blade_length", blade_length, 0.5f);
         clamp(blade_count, 2u, 8u);
+        clamp(blade_length, 0.0f, 1.0f);
     }
     if (context.has_flag(context.running))
     {

@@ -21,7 +21,10 @@ void c_scene_vehicle_component_parachute::serialize(mm_archive& archive, const c
 {
     c_scene_vehicle_component_extended_base::serialize(archive, context);
     if (context.has_flag(context.design))
+    {
         archive.serialize("scale", scale, 0.5f);
+        clamp(scale, 0.0f, 1.0f);
+    }
     if (!context.has_flag(context.running))
         return;
     archive.serialize("input_bool", input);

@@ -15,7 +15,10 @@ void c_scene_vehicle_component_friction_block::serialize(mm_archive& archive,
 {
     c_scene_vehicle_component_extended_base::serialize(archive, context);
     if (context.has_flag(context.design))
+    {
         archive.serialize("grip_factor", grip_factor, 1);
+        clamp(grip_factor, 0.0f, 1.0f);
+    }
 }
 
 void c_scene_vehicle_component_friction_block::register_update_lists(c_component_update_lists& lists)

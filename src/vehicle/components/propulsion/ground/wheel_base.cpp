@@ -38,7 +38,10 @@ void c_scene_vehicle_component_wheel_base::serialize(mm_archive& archive, const 
 {
     c_scene_vehicle_component_extended_base::serialize(archive, context);
     if (context.has_flag(context.design))
+    {
         archive.serialize("grip_factor", grip_factor, 1);
+        clamp(grip_factor, 0.0f, 1.0f);
+    }
     if (context.has_flag(context.running))
     {
         archive.serialize("input_bool", brake_input);

@@ -72,10 +72,10 @@ void c_scene_vehicle_component_multibody::serialize(mm_archive& archive, const c
         archive.serialize("max_force_scalar", max_force_scalar, 1);
         archive.serialize("gear_ratio", gear_ratio, e_gear_ratio::ratio_1_8);
         archive.serialize("input_velocity", input_velocity);
-        // Far beyond what the editor offers, but small enough that the solver's impulses stay finite. A negative speed
-        // is valid: it drives a joint to one end, and reverses a winch.
-        clamp(max_force_scalar, 0.0f, 1000.0f);
-        clamp(input_velocity, -1000.0f, 1000.0f);
+        // A file can't go beyond what the editor offers. But a negative speed is valid: it drives a joint to one end,
+        // and reverses a winch.
+        clamp(max_force_scalar, 0.0f, 1.0f);
+        clamp(input_velocity, -max_speed, max_speed);
     }
     if (!context.has_flag(context.running))
         return;

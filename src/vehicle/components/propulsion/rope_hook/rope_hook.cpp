@@ -82,7 +82,7 @@ void c_rope_hook::serialize(mm_archive& archive, const c_vehicle_serialize_conte
     if (context.has_flag(context.design))
     {
         archive.serialize("input_velocity", speed);
-        clamp(speed, -1000.0f, 1000.0f); // a file may go beyond what the editor offers; a negative speed reverses
+        clamp(speed, -max_speed, max_speed); // a negative speed reverses
     }
     if (!context.has_flag(context.running))
         return;
