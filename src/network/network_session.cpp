@@ -9,8 +9,7 @@
 #include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 
-static constexpr uint32_t max_payload_size =
-    mm_network_channel::max_fragment_count * mm_network_channel::fragment_size; // the transport's limit
+static constexpr uint32_t max_payload_size = mm_network_channel::max_payload_size;
 
 // ---- The session ----
 
@@ -423,6 +422,19 @@ static c_network_message_list take_second_half(c_network_message_list& list)
     return rest;
 }
 
+static std::string describe(const c_network_message& message)
+{
+    std::string text = get_message_name(static_cast<uint32_t>(message.type_id));
+    if (message.type_id == network_record_id<c_network_message_server_to_client_update>)
+        for (const auto& event : static_cast<const c_network_message_server_to_client_update&>(message).events)
+            text += std::string(" with ") + get_event_name(static_cast<uint32_t>(event->type_id));
+    else if (message.type_id == network_record_id<c_network_message_server_to_client_set_vehicle_data>)
+        text +=
+            " of vehicle " +
+            std::to_string(static_cast<const c_network_message_server_to_client_set_vehicle_data&>(message).vehicle_id);
+    return text;
+}
+
 void send_message_list(c_network_message_list list, uint32_t max_payload_size,
                        const std::function<void(mm_buffer payload)>& send)
 {
@@ -434,11 +446,7 @@ void send_message_list(c_network_message_list list, uint32_t max_payload_size,
     }
     c_network_message_list rest = take_second_half(list);
     if (rest.empty())
-    {
-        log_line("Dropped a message that is too large to be sent: %s",
-                 get_message_name(static_cast<uint32_t>(list[0]->type_id)));
-        return;
-    }
+        return log_line("Dropped a message that is too large to be sent: %s", describe(*list[0]).c_str());
     send_message_list(std::move(list), max_payload_size, send);
     send_message_list(std::move(rest), max_payload_size, send);
 }

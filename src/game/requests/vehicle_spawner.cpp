@@ -31,6 +31,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
 
@@ -219,6 +220,8 @@ struct c_vehicle_spawner::order
         text.remove_malformed_utf8();     // in names and labels; XML character references can make it, too
         body_count = std::max(body_count, text.length() / text_length_per_body);
         file_size = text.length();
+        if (!can_be_sent(vehicle, text, definitions))
+            return "it is too large to be shown to other players. Use fewer parts, or simpler microcontrollers";
         return nullptr;
     }
 

@@ -29,6 +29,7 @@ public:
     static constexpr uint32_t window = 256; // records that may be in flight at once
     static constexpr uint32_t fragment_size = 256;
     static constexpr uint32_t max_fragment_count = 40960; // a message of 10 MB
+    static constexpr uint32_t max_payload_size = max_fragment_count * fragment_size;
     static constexpr uint32_t max_undelivered = max_fragment_count + window;
     static constexpr uint32_t ack_repeat_ms = 20;
 

@@ -70,7 +70,9 @@ std::string find_vehicle_mistake(const mm_string& text, c_vehicle_component_defi
     if (definitions.definitions.empty()) // like saved vehicles, it waits until the installation is repaired
         return "";
     vehicle.drop_invalid_parts();
-    return vehicle.bodies.empty() ? "has no components, or only unknown ones" : "";
+    if (vehicle.bodies.empty())
+        return "has no components, or only unknown ones";
+    return can_be_sent(vehicle, text, definitions) ? "" : "is too large to be sent to players";
 }
 
 // Makes a file the design of a new vehicle. Returns why that fails, or an empty string.
@@ -348,10 +350,13 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     c_vehicle_local_container_entry& entry = *record.entry;
     if (entry.vehicle->load_failed)
     {
-        log_line(
-            "The file of vehicle %u can't be read: \"%s\". It is kept, and the vehicle left out. A backup may have a "
-            "whole file. Its source: \"%s\"",
-            record.id, get_saved_vehicle_file_name(files, record.id).c_str(), record.source_path.c_str());
+        if (entry.is_too_large)
+            log_line("%s is too large to be sent to players, so it is left out. Its file is kept: \"%s\".",
+                     record.describe_for_log(network).c_str(), get_saved_vehicle_file_name(files, record.id).c_str());
+        else
+            log_line("The file of vehicle %u can't be read: \"%s\". It is kept, and the vehicle left out. A backup may "
+                     "have a whole file. Its source: \"%s\"",
+                     record.id, get_saved_vehicle_file_name(files, record.id).c_str(), record.source_path.c_str());
         record.is_unreadable = true;
         if (!record.remove_requested)
             scene.scripts->queue_notification(

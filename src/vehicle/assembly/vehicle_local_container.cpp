@@ -64,6 +64,9 @@ private:
         if (vehicle.can_be_stored()) // the players who are already there request it as soon as the vehicle is ready
             entry.sent_design->compressed =
                 c_vehicle_snapshot(vehicle, 1 << c_vehicle_serialize_context::design).get_compressed_design();
+        entry.is_too_large = vehicle.load_failed = !can_be_sent(vehicle, entry.sent_design->compressed.get());
+        if (entry.is_too_large)
+            return;
         if (state_file.empty())
             return;
         entry.saved_state = std::make_unique<mm_archive>(e_archive_format::xml, false);

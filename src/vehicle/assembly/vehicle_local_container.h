@@ -110,6 +110,7 @@ struct c_vehicle_local_container_entry
     mm_buffer state_buffer;  // on a client: the last state received, which is the base of the next delta
     std::shared_ptr<c_vehicle_sent_design> sent_design = std::make_shared<c_vehicle_sent_design>();
     std::unique_ptr<mm_archive> saved_state; // parsed by the load task, if there is one, for the server to apply
+    bool is_too_large = false;               // to be sent to players; then its load has failed
     bool is_state_damaged = false;           // then the load task found a state that it couldn't parse
     std::unique_ptr<c_scene_vehicle> vehicle;
     std::unique_ptr<class c_vehicle_local_thread_task_load> load_task; // while it loads

@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "foundation/log.h"
+#include "network/transport/network_channel.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -128,4 +129,31 @@ bool c_vehicle_snapshot::write_files(mm_file_system& files) const
 {
     return files.write_user_text_file_bin(get_vehicle_file_path(vehicle_id), get_design_text()) &&
            files.write_user_text_file(get_vehicle_state_file_path(vehicle_id), get_state_text());
+}
+
+static uint32_t get_state_size(c_scene_vehicle& vehicle)
+{
+    return vehicle.write_state({.flags = 1 << c_vehicle_serialize_context::running}).size;
+}
+
+bool can_be_sent(c_scene_vehicle& vehicle, const mm_buffer& compressed_design)
+{
+    constexpr uint32_t max_other_fields = 64; // bytes
+    return uint64_t{compressed_design.size} + get_state_size(vehicle) <=
+           mm_network_channel::max_payload_size - max_other_fields;
+}
+
+bool can_be_sent(c_scene_vehicle& vehicle, const mm_string& text, c_vehicle_component_definition_library& definitions)
+{
+    // Loading adds the state of compartments and networks, which is smaller than the rest.
+    constexpr uint32_t surely_fits = mm_network_channel::max_payload_size / 4;
+    if (uint64_t{text.length()} + get_state_size(vehicle) <= surely_fits)
+        return true;
+    c_scene_vehicle loaded({});
+    const mm_buffer design(text.data(), text.length());
+    mm_buffer compressed;
+    compress_buffer(design, compressed);
+    return loaded.load({.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design}, design,
+                       e_archive_format::xml) &&
+           can_be_sent(loaded, compressed);
 }

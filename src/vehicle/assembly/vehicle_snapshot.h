@@ -12,6 +12,7 @@
 #include <vector>
 
 class c_scene_vehicle;
+class c_vehicle_component_definition_library;
 class mm_archive;
 class mm_file_system;
 class mm_physics_scene;
@@ -48,3 +49,9 @@ private:
     c_component_printer design_components, state_components;
     std::unique_ptr<mm_archive> design, state;
 };
+
+// A client receives a vehicle's design and state in one message, and nobody may run into a vehicle that players can't
+// see. This returns whether a vehicle that c_scene_vehicle::load has prepared fits into the message.
+bool can_be_sent(c_scene_vehicle& vehicle, const mm_buffer& compressed_design);
+// The same for one that has only been read from this text.
+bool can_be_sent(c_scene_vehicle& vehicle, const mm_string& text, c_vehicle_component_definition_library& definitions);

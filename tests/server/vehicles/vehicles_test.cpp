@@ -14,13 +14,14 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
 #include "server/world/world_session.h"
+#include "support/captured_log.h"
 #include "support/microcontroller_xml.h"
 #include "support/near.h"
 #include "tiles/map_data.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-using testing::ElementsAre;
+using testing::ElementsAre, testing::HasSubstr;
 
 namespace
 {
@@ -68,6 +69,17 @@ std::string calculating_vehicle(int blocks, int microcontrollers)
                              : "<c d=\"microprocessor" + orientation + ">" + design) +
                  "<vp x=\"" + std::to_string(x) + "\"/></o></c>";
     return vehicle_text({parts});
+}
+
+// A microcontroller whose state alone, with all composite values, takes more than a message has room for.
+std::string vehicle_with_large_state()
+{
+    std::string program;
+    for (int id = 3; id < 50000; ++id)
+        program +=
+            program_component(e_microprocessor_component_type::c_microprocessor_component_composite_write_f32, id);
+    return vehicle_text({"<c d=\"microprocessor\"><o r=\"1,0,0,0,1,0,0,0,1\">" +
+                         microcontroller_xml(e_test_link::composite, e_test_link::composite, program, 3) + "</o></c>"});
 }
 
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
@@ -137,6 +149,31 @@ TEST_F(vehicles, are_priced_from_their_xml)
         EXPECT_THAT(addon.take_calls(), ElementsAre("onVehicleSpawn " + std::to_string(id) + " 1 10.0 5.0 0.0 " +
                                                     std::to_string(bought.money - *bought.left) + ".0"));
     }
+}
+
+TEST_F(vehicles, that_no_message_can_carry_stay_out_of_the_world)
+{
+    const std::string large = vehicle_with_large_state();
+    currency = 1000;
+    rules.unlock_all_components = true;
+    spawn(large);
+    EXPECT_EQ(currency, 1000);
+    EXPECT_TRUE(scene.vehicles->records.empty());
+    const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
+    ASSERT_EQ(notes.size(), 1u);
+    EXPECT_THAT(notes[0].message.c_str(), HasSubstr("too large to be shown to other players"));
+
+    // A world that was saved earlier may have one.
+    spawn(two_bodies);
+    ASSERT_EQ(scene.vehicles->records.size(), 1u);
+    const c_vehicle_record& record = *scene.vehicles->records[0];
+    ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(record.id), mm_string(large)));
+    const captured_log log;
+    update_world(63);
+    EXPECT_TRUE(record.is_unreadable);
+    EXPECT_FALSE(scene.local_vehicles->find_vehicle(record.id));
+    EXPECT_TRUE(read_file(record.id) == large) << "a later version may be able to send it";
+    EXPECT_THAT(log.text(), HasSubstr(record.describe_for_log(network) + " is too large to be sent to players"));
 }
 
 TEST_F(vehicles, need_the_right_to_use_workbenches)
