@@ -32,6 +32,7 @@
 #include "platform/application_data.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
+#include "scene/contacts/collision_log.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/physics_step_task.h"
 #include "scene/contacts/tow_log.h"
@@ -110,6 +111,7 @@ void c_scene::build_world()
     build(local_vehicles);
     build(overload_guard);
     build(tow_log);
+    build(collision_log);
     build(machinery);
     build(particles);
     build(map_data);

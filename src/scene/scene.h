@@ -14,6 +14,7 @@ class c_addon_manager;
 class c_application_data;
 class c_audio_environment_manager;
 class c_audio_positional_manager;
+class c_collision_log;
 class c_component_resources;
 class c_contact_log;
 class c_environment_resources;
@@ -187,6 +188,7 @@ public:
     std::unique_ptr<c_tile_streaming_manager> tiles;
     std::unique_ptr<c_vehicle_overload_guard> overload_guard;
     std::unique_ptr<c_tow_log> tow_log;
+    std::unique_ptr<c_collision_log> collision_log;
     std::unique_ptr<c_contact_log> contacts; // recorded by the physics step
     std::unique_ptr<mm_physics_scene> physics;
     class update_thread_task; // steps the physics world, see physics_step_task.h

@@ -25,6 +25,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/contacts/collision_log.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/tow_log.h"
 #include "scene/scene.h"
@@ -330,9 +331,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (!g_is_server)
         list_distant_vehicles(*this);
     ropes->update(*physics, *ocean, local_vehicles->hulls);
-    for (const c_vehicle_collision& collision : contacts->get_collisions())
-        if (g_is_server)
-            log_collision(*this, network, collision);
+    if (g_is_server)
+        collision_log->update(*this, network, contacts->get_collisions());
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
     if (g_is_server)

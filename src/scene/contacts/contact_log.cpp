@@ -93,7 +93,7 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
     {
         if (are_joined(*contact.a.object, *contact.b.object))
             continue;
-        if (get_difficulty_settings().vehicle_damage && !contact.breaks_tree)
+        if (!contact.breaks_tree)
             vehicle_impacts.add(contact);
         const c_physics_user_record* const a = contact.a.object->owner;
         const c_physics_user_record* const b = contact.b.object->owner;

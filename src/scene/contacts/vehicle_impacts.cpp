@@ -3,6 +3,7 @@
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -138,26 +139,39 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles)
     impacts.clear();
 }
 
+void c_vehicle_impacts::add_collision(const c_vehicle_collision& collision)
+{
+    const auto is_same = [&](const c_vehicle_collision& known)
+    { return known.victim_id == collision.victim_id && known.causer_id == collision.causer_id; };
+    if (const auto known = std::ranges::find_if(collisions, is_same); known != collisions.end())
+        known->is_heavy |= collision.is_heavy;
+    else
+        collisions.push_back(collision);
+}
+
 void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c_physics_contact& impact,
                               const c_physics_contact::side& own, const c_physics_contact::side& other)
 {
     constexpr float amount_per_voxel = 2000; // damage per voxel of radius
     constexpr float largest_radius = 4;
+    constexpr float min_collision_speed = 1; // m/s; moored boats touch each other in waves
 
     const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, own);
     if (!body)
         return;
     const c_physics_user_record& owner = *own.object->owner;
     const bool is_component = owner.kind == e_physics_user::component;
-    const bool is_hit = get_strength(impact) > damaging_strength && get_closing_speed(impact) > damaging_closing_speed;
-    const bool is_incendiary = is_burning_there(vehicles, other);
+    const bool can_damage = get_difficulty_settings().vehicle_damage;
+    const float closing_speed = get_closing_speed(impact);
+    const bool is_hit =
+        can_damage && get_strength(impact) > damaging_strength && closing_speed > damaging_closing_speed;
+    const bool is_incendiary = can_damage && is_burning_there(vehicles, other);
     const float force = is_component ? impact.impulse * 0.01f : get_speed_change(impact);
     const float amount = is_hit ? (force - damaging_strength) * get_moving_mass(impact) : 0;
+    if (closing_speed > min_collision_speed)
+        add_collision({owner.id, find_causer(own, other), amount > amount_per_voxel});
     if (is_hit ? !(amount > 0) : !is_incendiary)
         return;
-    const c_vehicle_collision collision = {owner.id, find_causer(own, other)};
-    if (amount > amount_per_voxel && std::ranges::count(collisions, collision) == 0)
-        collisions.push_back(collision);
 
     c_vehicle_contact& result =
         results.emplace_back(c_vehicle_contact{.vehicle_id = owner.id,

@@ -27,13 +27,12 @@ struct c_vehicle_contact
     bool is_incendiary = false;
 };
 
-// A collision that badly damaged a vehicle.
+// A collision that may have damaged or overturned a vehicle.
 struct c_vehicle_collision
 {
-    bool operator==(const c_vehicle_collision&) const = default;
-
     uint32_t victim_id = 0;
     uint32_t causer_id = 0; // the vehicle that ran into the victim, or the victim if it ran into something itself
+    bool is_heavy = false;  // It dents even solid blocks.
 };
 
 class c_vehicle_impacts
@@ -54,6 +53,8 @@ public:
 private:
     void apply(const c_vehicle_local_container& vehicles, const c_physics_contact& impact,
                const c_physics_contact::side& own, const c_physics_contact::side& other);
+
+    void add_collision(const c_vehicle_collision& collision);
 
     std::vector<c_physics_contact> impacts;
     std::vector<c_vehicle_contact> results;

@@ -5,7 +5,6 @@
 #include "characters/character.h"
 #include "foundation/log.h"
 #include "network/network_api.h"
-#include "scene/contacts/vehicle_impacts.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -161,18 +160,26 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
                    "wounded the player of " + network.describe_account(victim.char_steam_id));
 }
 
-void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicle_collision& collision)
+c_attacker find_collision_causer(const c_scene& scene, const mm_network_api& network, uint32_t causer_id,
+                                 uint32_t victim_id)
 {
-    const c_vehicle_record* const victim = scene.vehicles->find_record(collision.victim_id);
-    if (!victim)
+    c_attacker causer = find_attacker(scene, network, causer_id);
+    if (causer_id == victim_id)
+        causer.crew = find_crew(network, victim_id, true); // passengers didn't cause it
+    return causer;
+}
+
+void log_collision(const c_scene& scene, mm_network_api& network, const c_attacker& causer,
+                   const c_vehicle_record& victim, const char* effect)
+{
+    const bool is_own = causer.vehicle_id == victim.id;
+    const std::string subject = describe_attacker(scene, network, causer, victim.spawner_account);
+    if (subject.empty() || (is_own && victim.spawner_account == 0))
         return;
-    c_attacker attacker = find_attacker(scene, network, collision.causer_id);
-    if (collision.causer_id != collision.victim_id)
-        return log_attack(scene, network, attacker, victim->spawner_account,
-                          "ran into and badly damaged " + victim->describe_for_log(network));
-    attacker.crew = find_crew(network, collision.victim_id, true); // passengers didn't cause it
-    if (victim->spawner_account != 0)
-        log_attack(scene, network, attacker, victim->spawner_account, "was badly damaged in a collision");
+    const std::string name = is_own ? "" : victim.describe_for_log(network);
+    if (network.take_text(causer.account, (subject + " ran into " + name).c_str(), log_interval_ticks))
+        log_line(is_own ? "%s was %s in a collision%s." : "%s ran into and %s %s.", subject.c_str(), effect,
+                 name.c_str());
 }
 
 void log_radio_control(const c_scene& scene, mm_network_api& network, const c_radio_control& control)

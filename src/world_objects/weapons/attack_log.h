@@ -11,7 +11,6 @@ class c_pseudo_object;
 class c_scene;
 class mm_network_api;
 struct c_radio_control;
-struct c_vehicle_collision;
 struct c_vehicle_record;
 
 struct c_attacker
@@ -49,8 +48,14 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_pseudo_object& victim); // ignores those who are no players
 
-// Logs who badly damaged another player's vehicle in a collision, also from its own seats, at most once in ten minutes.
-void log_collision(const c_scene& scene, mm_network_api& network, const c_vehicle_collision& collision);
+// Returns who is to blame for a collision of the vehicle `victim_id`: the owner and crew of the vehicle that ran into
+// it, or those at its own controls.
+c_attacker find_collision_causer(const c_scene& scene, const mm_network_api& network, uint32_t causer_id,
+                                 uint32_t victim_id);
+// Logs who did that to another player's vehicle in a collision, once in ten minutes whatever the effect, such as
+// "overturned".
+void log_collision(const c_scene& scene, mm_network_api& network, const c_attacker& causer,
+                   const c_vehicle_record& victim, const char* effect);
 
 // Logs whose signals another player's vehicle receives while it moves, at most once in ten minutes. Vehicles with a
 // player at the controls also receive data from others, so for them only remote controls and handheld radios count.

@@ -354,6 +354,28 @@ TEST_F(weapons, server_names_who_damages_another_players_vehicle_in_a_collision)
     }
 }
 
+TEST_F(weapons, server_names_who_overturns_another_players_boat_by_a_push_that_damages_nothing)
+{
+    const std::string boat = vehicle_design().fill({-6, -2, -10}, {6, 1, 10}).to_xml();
+    const uint32_t ship = add_vehicle_file(boat.c_str(), sea);
+    const uint32_t moored = add_vehicle_file(boat.c_str(), sea + mm_vec3d{6, 0, 0});
+    scene.vehicles->find_record(ship)->spawner_account = 78;
+    scene.vehicles->find_record(moored)->spawner_account = 77;
+    run(400); // new vehicles can't be damaged
+    const captured_log log;
+    const double start = get_body(moored).transform.columns[3].xyz.x;
+    const auto is_pushed = [&] { return get_body(moored).transform.columns[3].xyz.x > start + 0.5; };
+    for (int tick = 0; tick < 300 && !is_pushed(); ++tick, run(1))
+        scene.physics->set_linear_velocity(&get_body(ship), {3, 0, 0});
+    run(120);
+    EXPECT_EQ(log.text(), "");
+    for (int tick = 0; tick < 60; ++tick, run(1))
+        scene.physics->set_angular_velocity(&get_body(moored), {0, 0, -3});
+    run(30);
+    EXPECT_EQ(log.text(), "Vehicle " + std::to_string(ship) + " of account 78 ran into and overturned vehicle " +
+                              std::to_string(moored) + " of account 77.\n");
+}
+
 TEST_F(weapons, explosion_that_destroys_a_vehicle_names_who_caused_it)
 {
     const uint32_t boat = add_vehicle(hollow_box(3, 3, 3), sea + mm_vec3d{2, 0, 0});
