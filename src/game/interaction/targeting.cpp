@@ -79,6 +79,7 @@ private:
     void find_grip_on_vehicle(const c_scene_ladder_segment& segment, c_grip& best_grip) const;
     c_grip find_grip() const;
     bool is_usable() const;
+    bool is_at_fixture() const;
     bool is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const;
     c_interaction_state::entrance find_entrance() const;
     bool is_usable_while_attached() const;
@@ -231,8 +232,18 @@ c_interaction_state::entrance c_target_search::find_entrance() const
                : c_interaction_state::entrance();
 }
 
+// Returns whether the result so far is a fixed thing that the player can use, such as a workbench or a switch. Seats
+// and ladders don't count, since the prompt names them together with the person in front.
+bool c_target_search::is_at_fixture() const
+{
+    return component ? !component->as_seat() && !component->as_ladder() && is_usable() : object && object_id == 0;
+}
+
 bool c_target_search::offer_living(c_scene_object& found, uint32_t id, float distance, float limit)
 {
+    const c_scene_object_character* const person = found.as_character();
+    if (person && !person->is_seated() && is_player_absent(context.network, *person->record) && is_at_fixture())
+        return false;
     const c_interaction_state::entrance behind = find_entrance();
     if (!offer_object(found, id, distance, limit))
         return false;

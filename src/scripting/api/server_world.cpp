@@ -319,6 +319,7 @@ int server_set_game_setting(const c_script_call& call)
     mm_network_api& network = call.network();
     const mm_string key = call.text(1);
     const bool is_locked = key == "rogue_mode" && g_is_dedicated_server; // the server would never save again
+    const bool kept_players = !get_game_mode_settings().despawn_on_leave;
     bool is_found = key == "starting_currency";
     for (const auto& [name, value] : get_script_switches())
         if (key == name && !is_locked)
@@ -328,6 +329,8 @@ int server_set_game_setting(const c_script_call& call)
         }
     if (!is_found)
         call.note_no_effect("scripts can't set \"" + std::string(key.c_str()) + "\".");
+    if (kept_players && get_game_mode_settings().despawn_on_leave)
+        call.operators().despawn_absent_players();
     if (key == "starting_currency")
         get_difficulty_settings().starting_currency =
             static_cast<uint32_t>(clamped<double>(lua_tonumber(call.lua, 2), 0, INT32_MAX));

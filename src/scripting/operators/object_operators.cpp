@@ -73,6 +73,16 @@ void c_script_operators::despawn_object(uint32_t id, bool is_instant)
     scene.range_table->request_purge();
 }
 
+void c_script_operators::despawn_absent_players()
+{
+    for (const auto& record : scene.dynamics->objects)
+    {
+        if (has_player_left(*record))
+            record->mark_for_removal();
+    }
+    scene.range_table->request_purge();
+}
+
 void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, const mm_vec3d& position)
 {
     c_pseudo_object* const object = find_object(id);

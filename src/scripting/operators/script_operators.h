@@ -67,6 +67,7 @@ public:
     c_pseudo_object* spawn_creature(const mm_mat4d& transform, uint32_t creature_type, float scale);
     c_pseudo_object* spawn_equipment(const mm_mat4d& transform, const c_item_data& item);
     void despawn_object(uint32_t id, bool is_instant); // spares players' characters
+    void despawn_absent_players();
     void set_object_pos(mm_network_api& network, uint32_t id, const mm_vec3d& position);
     // Returns false unless the item fits the slot. The record changes in the next update.
     bool set_character_item(mm_network_api& network, uint32_t id, uint32_t slot, const c_item_data& item);

@@ -1,5 +1,6 @@
 #include "server/host/session_host.h"
 
+#include "characters/character.h"
 #include "characters/character_actions.h"
 #include "foundation/log.h"
 #include "game/characters/attachments.h"
@@ -36,6 +37,7 @@
 #include "server/host/absent_riders.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -302,6 +304,27 @@ static bool is_surplus_visitor(const c_scene& scene, const c_pseudo_object& char
                                  [&](const auto& record) { return is_short_visitor(*record); }) > max_short_visitors;
 }
 
+// Returns whether the leaving player only looked in: without rights, for a few minutes, and with nothing to return to.
+// Players whose connection broke find their character as it was.
+static bool has_only_looked_in(const c_scene& scene, const mm_network_api& network, const mm_network_peer& leaving)
+{
+    constexpr uint32_t max_visit = 5 * 3750; // ticks: five minutes
+    const c_pseudo_object& character = *leaving.character;
+    const c_scene_object_character* const body = character.get_character();
+    const auto is_free = [](const c_scene_object_character& person)
+    {
+        return person.is_grounded && person.get_support().vehicle_id == 0 && !person.follow.follower &&
+               person.record->attach_state == c_character_attach_state();
+    };
+    const auto is_empty = [](const c_item_data& item) { return item.item == c_item_data::inventory_none; };
+    const auto is_own = [&](const auto& vehicle) { return vehicle->spawner_account == leaving.steam_id; };
+    return character.time_alive < max_visit && !leaving.is_stalled() &&
+           !network.settings.is_authorized(leaving.steam_id) && character.pseudo_health > 0 &&
+           !character.is_incapacitated() && (!body || is_free(*body)) &&
+           std::ranges::all_of(character.inventory.slots, is_empty) &&
+           std::ranges::none_of(scene.vehicles->records, is_own);
+}
+
 static bool is_banned(const mm_network_api& network, const c_pseudo_object& character)
 {
     return std::ranges::count(network.settings.blacklist, character.char_steam_id) != 0;
@@ -323,6 +346,7 @@ void c_session_host::remove_banned_characters(mm_network_api& network)
 
 void c_session_host::remove_leaving_players(mm_network_api& network)
 {
+    std::vector<const c_pseudo_object*> short_visitors;
     const auto disconnect = [&](uint16_t id, e_leave_reason reason)
     {
         if (const mm_network_peer* const player = network.find_joined_peer(id)) // scripts only know joined players
@@ -334,6 +358,8 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         if (leaving && leaving->state != mm_network_peer::connected && !leaving->is_loopback)
             log_line("Peer %u left%s%s: %s", id, leaving->removal_cause ? ", because " : "",
                      leaving->removal_cause ? leaving->removal_cause : "", leaving->name.c_str());
+        if (leaving && leaving->character && has_only_looked_in(session.scene, network, *leaving))
+            short_visitors.push_back(leaving->character);
         network.disconnect_peer(id, reason);
     };
     for (std::unique_ptr<uint64_t> account; auth_failed_ids.pop(account);)
@@ -365,7 +391,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         if (!character->live) // a player who left while loading; the clients already have a body for the character
             network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
         if (get_game_mode_settings().despawn_on_leave || is_banned(network, *character) ||
-            is_surplus_visitor(session.scene, *character))
+            std::ranges::count(short_visitors, character) != 0 || is_surplus_visitor(session.scene, *character))
         {
             character->mark_for_removal();
             session.scene.range_table->request_purge();

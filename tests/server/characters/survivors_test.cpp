@@ -592,6 +592,7 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
         session.server.settings.mode.despawn_on_leave = despawns;
         for (const uint64_t account : {13, 14, 15})
         {
+            session.network.settings.add_authorized(account); // Others leave no character.
             const uint16_t peer_id = session.join(account).get_id();
             const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
             ASSERT_NE(visitor, nullptr);
@@ -611,7 +612,7 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
 }
 
 // Otherwise anybody could fill the world with the characters of new accounts, which cost nothing.
-TEST_F(survivors, short_visitors_are_forgotten_once_there_are_a_thousand)
+TEST_F(survivors, visitors_of_a_few_minutes_are_forgotten_once_there_are_a_thousand)
 {
     session.server.settings.mode.despawn_on_leave = false;
     mm_mat4d far_away;
@@ -628,9 +629,56 @@ TEST_F(survivors, short_visitors_are_forgotten_once_there_are_a_thousand)
         session.run(70);
         return server.dynamics->find_object(id) != nullptr;
     };
-    EXPECT_TRUE(stays_after_leaving(13, 100)) << "the thousandth";
-    EXPECT_FALSE(stays_after_leaving(14, 100));
+    EXPECT_TRUE(stays_after_leaving(13, 20000)) << "the thousandth";
+    EXPECT_FALSE(stays_after_leaving(14, 20000));
     EXPECT_TRUE(stays_after_leaving(15, 40000)) << "eleven minutes";
+}
+
+TEST_F(survivors, players_who_only_looked_in_leave_no_character)
+{
+    session.server.settings.mode.despawn_on_leave = false;
+    const struct
+    {
+        const char* reason_to_keep;
+        std::function<void(mm_network_peer&)> prepare;
+    } cases[] = {
+        {"", [](mm_network_peer&) {}},
+        {"six minutes", [](mm_network_peer& visitor) { visitor.character->time_alive = 22500; }},
+        {"an item", [](mm_network_peer& visitor)
+         { visitor.character->set_inventory_item(2, make_full_item(c_item_data::inventory_equipment_flashlight)); }},
+        {"rights", [&](mm_network_peer& visitor) { session.network.settings.add_authorized(visitor.steam_id); }},
+        {"a vehicle",
+         [&](mm_network_peer& visitor)
+         {
+             const uint32_t id = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{0, 0, 90}, {}),
+                                                       vehicle_design().fill({0, 0, 0}, {1, 1, 1}).to_xml());
+             server.vehicles->find_record(id)->spawner_account = visitor.steam_id;
+         }},
+        {"death", [](mm_network_peer& visitor) { visitor.character->pseudo_health = 0; }},
+        {"a broken connection", [](mm_network_peer& visitor) { visitor.round_trip_ms = 60000; }}};
+    uint64_t account = 20;
+    std::vector<uint32_t> kept;
+    for (const auto& [reason_to_keep, prepare] : cases)
+    {
+        const uint16_t peer_id = session.join(++account).get_id();
+        mm_network_peer& visitor = *session.network.find_joined_peer(peer_id);
+        const uint32_t id = visitor.character->id;
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_object(id); }, 60));
+        prepare(visitor);
+        session.network.peers_to_remove.push_back(peer_id);
+        session.run(70);
+        EXPECT_EQ(server.dynamics->find_object(id) != nullptr, *reason_to_keep != 0) << reason_to_keep;
+        if (*reason_to_keep)
+            kept.push_back(id);
+    }
+
+    test_addon addon(*server.scripts);
+    connect_addon(session, addon);
+    evaluate_on_server(session, addon, "server.setGameSetting('despawn_on_leave', true)");
+    session.run(70);
+    for (const uint32_t id : kept)
+        EXPECT_FALSE(server.dynamics->find_object(id) || scene_of(ada).dynamics->find_object(id));
+    EXPECT_TRUE(server.dynamics->find_object(id_of(ada)));
 }
 
 TEST_F(survivors, characters_of_banned_players_are_removed)
@@ -641,6 +689,8 @@ TEST_F(survivors, characters_of_banned_players_are_removed)
     const auto ban = [&](uint64_t account)
     { session.network.ban_account(session.server.platform.file_system, {.steam_id = account}); };
 
+    for (const uint64_t account : {12, 13})
+        session.network.settings.add_authorized(account); // Others leave no character.
     const uint32_t id = id_of(bob);
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
@@ -670,6 +720,7 @@ TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
 {
     const uint32_t id = id_of(bob);
     session.server.settings.mode.despawn_on_leave = false;
+    copy_on(session.server, id).record->time_alive = 22500; // Those who only looked in leave no character.
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
     ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
@@ -692,6 +743,7 @@ TEST_F(survivors, a_player_who_was_carried_when_the_server_stopped_is_free_when_
         make_rigid_transform(place, {}),
         vehicle_design().fill({-8, 0, -8}, {8, 0, 8}).fill({-8, 1, 3}, {8, 10, 3}).make_static().to_xml());
     ASSERT_TRUE(session.run_until_loaded(vehicle));
+    copy_on(session.server, id).record->time_alive = 22500; // Those who only looked in leave no character.
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
     teleport(ada, place + mm_vec3d{0, 1.3, 0});

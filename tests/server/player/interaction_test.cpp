@@ -1084,6 +1084,18 @@ TEST_F(interaction, seat_is_offered_behind_a_survivor_who_stands_before_it)
     EXPECT_TRUE(ada_on_server().is_seated());
 }
 
+TEST_F(interaction, switch_behind_a_player_who_has_left_keeps_its_prompt)
+{
+    constexpr mm_vec3i button = {0, 0, 0};
+    build(vehicle_design().add("button_push", button, "custom_name='Horn'"));
+    const uint32_t person = add_survivor(origin + mm_vec3d{0, 1, 0.9});
+    session.run(30);
+    EXPECT_THAT(look_at(button), testing::HasSubstr("Pick Up"));
+    for (simulated_machine* const machine : machines)
+        copy_on(*machine, person).record->char_steam_id = 77;
+    EXPECT_EQ(look_at(button), player.keys + "\nHorn");
+}
+
 TEST_F(interaction, prompt_of_a_taken_seat_does_not_offer_it)
 {
     constexpr mm_vec3i seat = {0, -2, 0};
@@ -1270,6 +1282,13 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     EXPECT_FALSE(player.tooltip.can_interact);
     session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
     EXPECT_EQ(walk_up_to("workbench"), player.keys + "Boat Workbench\nCreate Vehicle");
+    const mm_vec3d workbench = tile.get_definition()->find_object_by_id("workbench")->get_position();
+    mm_mat4d between;
+    between.columns[3].xyz = (shared_world::own(ada).get_position() + workbench) / 2;
+    c_pseudo_object_table& objects = *session.server.application.scene->dynamics;
+    objects.spawn_character(between, e_char_type::npc, 0, 0, {}).char_steam_id = 77; // of a player who has left
+    session.run(60);
+    EXPECT_EQ(player.look_at(workbench), player.keys + "Boat Workbench\nCreate Vehicle");
 
     // The server answers a workbench request with the account's balance before it opens the editor.
     const int32_t balance = ++session.server.application.scene->game_data->currency;
