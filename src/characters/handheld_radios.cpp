@@ -7,6 +7,7 @@
 #include "serialisation/characters/item_data.h"
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/components/machinery/machinery_registry.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 c_handheld_transceiver::c_handheld_transceiver(c_scene& scene) : relay(scene.machinery->radios)
 {

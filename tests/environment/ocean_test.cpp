@@ -3,6 +3,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/geometry.h"
+#include "foundation/math/values.h"
 
 #include <gtest/gtest.h>
 

@@ -311,9 +311,8 @@ bool explain_commands(const c_command& command)
     if (command.words[0] != "?help")
         return false;
     const std::string answer = command.sender.is_admin
-                                   ? "?kick N REASON, ?ban N REASON, ?unban ACCOUNT, ?add_auth N, ?remove_auth N, "
-                                     "?add_admin N, ?remove_admin N, ?save NAME, "
-                                     "?reload_scripts. N: see the player list (hold `)."
+                                   ? "?kick N (see the player list; hold `), ?ban, ?unban, ?add_auth, ?remove_auth, "
+                                     "?add_admin, ?remove_admin, ?save NAME, ?reload_scripts"
                                    : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
         command.answer(answer + (command.sender.is_admin ? "" : "\nEnter brings this back.")); // The chat fades soon.

@@ -5,6 +5,7 @@
 #include "scene/streaming/vehicle_streaming.h"
 #include "server/characters/shared_world.h"
 #include "support/sample_file.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"

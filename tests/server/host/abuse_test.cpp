@@ -126,7 +126,9 @@ TEST_F(abuse, an_address_whose_accounts_keep_joining_or_guess_the_password_has_t
         run(5);
         return answers;
     };
-    join(known).link.post_disconnect();
+    bare_client& resident = join(known);
+    network.find_peer(resident.get_id())->character->time_alive = 22500; // Those who only looked in leave no character.
+    resident.link.post_disconnect();
     run(5);
     network.password = "open";
     const uint32_t start = network.network_tick;

@@ -129,7 +129,7 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
         {"?add_auth 2 3", "?add_auth takes only one player's number"},
         {"?kick 1", "Administrators can't be removed"},
         {"?save first day", "can't have spaces"},
-        {"?help", "?unban ACCOUNT, ?add_auth N"},
+        {"?help", "?ban, ?unban, ?add_auth"},
         {"?hlep", "No addon has answered \"?hlep\".\n"},
         {"?Kick 2", "No addon has answered \"?Kick\". Try \"?kick\"."},
         {"?reload_scripts now", "takes no further words"},

@@ -2,6 +2,7 @@
 
 #include "foundation/math/values.h"
 #include "physics/physics_scene_object.h"
+#include "platform/role.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/machinery/machinery_registry.h"
