@@ -305,7 +305,7 @@ static bool is_surplus_visitor(const c_scene& scene, const c_pseudo_object& char
 }
 
 // Returns whether the leaving player only looked in: without rights, for a few minutes, and with nothing to return to.
-// Players whose connection broke find their character as it was.
+// Players whose connection broke, or who have already joined again, find their character as it was.
 static bool has_only_looked_in(const c_scene& scene, const mm_network_api& network, const mm_network_peer& leaving)
 {
     constexpr uint32_t max_visit = 5 * 3750; // ticks: five minutes
@@ -318,7 +318,7 @@ static bool has_only_looked_in(const c_scene& scene, const mm_network_api& netwo
     };
     const auto is_empty = [](const c_item_data& item) { return item.item == c_item_data::inventory_none; };
     const auto is_own = [&](const auto& vehicle) { return vehicle->spawner_account == leaving.steam_id; };
-    return character.time_alive < max_visit && !leaving.is_stalled() &&
+    return character.time_alive < max_visit && !leaving.is_stalled() && !leaving.removal_cause &&
            !network.settings.is_authorized(leaving.steam_id) && character.pseudo_health > 0 &&
            !character.is_incapacitated() && (!body || is_free(*body)) &&
            std::ranges::all_of(character.inventory.slots, is_empty) &&
