@@ -592,7 +592,7 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
         session.server.settings.mode.despawn_on_leave = despawns;
         for (const uint64_t account : {13, 14, 15})
         {
-            session.network.settings.add_authorized(account); // Others leave no character.
+            session.network.settings.add_authorized(account); // The server keeps the characters of authorized players.
             const uint16_t peer_id = session.join(account).get_id();
             const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
             ASSERT_NE(visitor, nullptr);
@@ -690,7 +690,7 @@ TEST_F(survivors, characters_of_banned_players_are_removed)
     { session.network.ban_account(session.server.platform.file_system, {.steam_id = account}); };
 
     for (const uint64_t account : {12, 13})
-        session.network.settings.add_authorized(account); // Others leave no character.
+        session.network.settings.add_authorized(account); // The server keeps the characters of authorized players.
     const uint32_t id = id_of(bob);
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
@@ -720,7 +720,7 @@ TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
 {
     const uint32_t id = id_of(bob);
     session.server.settings.mode.despawn_on_leave = false;
-    copy_on(session.server, id).record->time_alive = 22500; // Those who only looked in leave no character.
+    copy_on(session.server, id).record->time_alive = 22500; // The server keeps characters older than five minutes.
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
     ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
@@ -743,7 +743,7 @@ TEST_F(survivors, a_player_who_was_carried_when_the_server_stopped_is_free_when_
         make_rigid_transform(place, {}),
         vehicle_design().fill({-8, 0, -8}, {8, 0, 8}).fill({-8, 1, 3}, {8, 10, 3}).make_static().to_xml());
     ASSERT_TRUE(session.run_until_loaded(vehicle));
-    copy_on(session.server, id).record->time_alive = 22500; // Those who only looked in leave no character.
+    copy_on(session.server, id).record->time_alive = 22500; // The server keeps characters older than five minutes.
     session.stop_client(bob);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
     teleport(ada, place + mm_vec3d{0, 1.3, 0});

@@ -67,7 +67,7 @@ TEST_F(wardrobe_slow, a_new_players_look_reaches_the_others_and_survives_a_resta
     click_action(ada, actions.complete);
     ASSERT_TRUE(session.run_until([&] { return shared_world::is_playing(ada); }, 600));
     look.is_generated = true;                         // chosen by the player
-    session.network.settings.add_authorized(account); // Others who leave this early are forgotten.
+    session.network.settings.add_authorized(account); // The server keeps the characters of authorized players.
     const uint32_t id = shared_world::id_of(ada);
     const auto is_seen = [&]
     {

@@ -233,7 +233,7 @@ TEST_F(absent_players_slow, who_were_dropped_in_the_sea_return_ashore_and_learn_
 {
     const mm_vec3d land = {12, 3, -10}, sea = {12, 0, -160};
     const captured_log log;
-    session.network.settings.add_authorized(11); // Others who leave this early are forgotten.
+    session.network.settings.add_authorized(11); // The server keeps the characters of authorized players.
     simulated_machine* client = &ada;
     for (const bool is_dropped_at_sea : {true, false})
     {

@@ -127,7 +127,8 @@ TEST_F(abuse, an_address_whose_accounts_keep_joining_or_guess_the_password_has_t
         return answers;
     };
     bare_client& resident = join(known);
-    network.find_peer(resident.get_id())->character->time_alive = 22500; // Those who only looked in leave no character.
+    // The server keeps characters older than five minutes.
+    network.find_peer(resident.get_id())->character->time_alive = 22500;
     resident.link.post_disconnect();
     run(5);
     network.password = "open";

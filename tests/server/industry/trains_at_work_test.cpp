@@ -110,8 +110,9 @@ TEST_F(trains_at_work_slow, train_reaches_the_siding_that_a_second_player_has_sw
     press(bob, post, {0, 5, 0}, {-0.7, 0, -0.7});
     const auto is_switched = [&] { return vehicle_rig::get_output<bool>(*find_vehicle(scene, post), {0, 4, 0}); };
     ASSERT_TRUE(is_switched());
-    network.settings.add_authorized(3); // He returns to this place. Others who leave this early are forgotten.
-    stop_client(bob);                   // a second client costs much of the time
+    // The server keeps the characters of authorized players, so the player returns to this place.
+    network.settings.add_authorized(3);
+    stop_client(bob); // a second client costs much of the time
 
     drive_to(start + mm_vec3d{-1250, rail_height, -1970}, 100);
     restart_all();
