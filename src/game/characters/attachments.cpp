@@ -21,6 +21,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/slots/network_search.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
@@ -174,23 +175,15 @@ static bool is_closable(const c_scene_vehicle_body& body, const c_vehicle_door_o
 // Returns whether the slot's pipes lead to a pump.
 static bool reaches_pump(const c_vehicle_fluid_slot& port)
 {
-    std::vector<const c_vehicle_fluid_network*> networks = {port.network};
-    for (size_t i = 0; i < networks.size(); ++i)
+    const auto get_far_side = [](const c_vehicle_fluid_slot& side)
+    { return side.owner->as_dynamic()->get_passage(side); };
+    const auto is_pump = [](const c_vehicle_fluid_slot& member)
     {
-        if (!networks[i])
-            continue;
-        for (const c_vehicle_fluid_slot* const slot : networks[i]->slots)
-        {
-            c_scene_vehicle_component_dynamic_base* const part = slot->owner->as_dynamic();
-            const c_vehicle_fluid_slot* const passage = part->get_passage(*slot);
-            const auto* const water = part->as_water();
-            if (part->as_pump() || (water && water->get_kind() == e_water_kind::hand_pump))
-                return true;
-            if (passage && std::ranges::find(networks, passage->network) == networks.end())
-                networks.push_back(passage->network);
-        }
-    }
-    return false;
+        c_scene_vehicle_component_dynamic_base* const part = member.owner->as_dynamic();
+        const auto* const water = part->as_water();
+        return part->as_pump() || (water && water->get_kind() == e_water_kind::hand_pump);
+    };
+    return reaches_slot(port, get_far_side, is_pump);
 }
 
 // Returns whether the compartment has a port that leads to a pump.

@@ -7,12 +7,12 @@
 #include "scene/world_clock.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/slots/network_search.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-#include <algorithm>
 #include <vector>
 
 static constexpr float max_pooled_capacity = 10; // of a battery, see pool_charge
@@ -168,22 +168,13 @@ void c_scene_vehicle_component_electric::produce(float charge)
 // Returns whether the shaft turns a rotor or a propeller that works in the air.
 static bool drives_aircraft(const c_vehicle_torque_slot& shaft)
 {
-    std::vector<const c_vehicle_torque_network*> group;
-    const auto add = [&](const c_vehicle_torque_network* network)
+    const auto get_far_side = [](const c_vehicle_torque_slot& side) { return side.link; };
+    const auto is_air_screw = [](const c_vehicle_torque_slot& member)
     {
-        if (network && std::ranges::find(group, network) == group.end())
-            group.push_back(network);
+        const auto* const rotor = member.owner ? member.owner->as_force_emitter() : nullptr;
+        return rotor && !(rotor->definition->flags & rotor->flag_water);
     };
-    add(shaft.network);
-    for (size_t i = 0; i < group.size(); ++i)
-        for (const c_vehicle_torque_slot* member : group[i]->slots)
-        {
-            const auto* const rotor = member->owner ? member->owner->as_force_emitter() : nullptr;
-            if (rotor && !(rotor->definition->flags & rotor->flag_water))
-                return true;
-            add(member->link ? member->link->network : nullptr);
-        }
-    return false;
+    return reaches_slot(shaft, get_far_side, is_air_screw);
 }
 
 // Returns whether the supply is so weak that a vehicle that the motor drives has become slow, or soon comes down.

@@ -6,6 +6,7 @@
 #include "physics/physics_ghost_object.h"
 #include "physics/solid_ray.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/slots/network_search.h"
 #include "vehicle/components/machinery/electric.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -186,22 +187,13 @@ void append_fuel_fault(mm_string& tooltip, const component& part, const char* fa
 
 bool is_linked_to_battery(const c_vehicle_electric_slot& slot)
 {
-    std::vector<const c_vehicle_electric_network*> group;
-    const auto add = [&](const c_vehicle_electric_network* network)
+    const auto get_far_side = [](const c_vehicle_electric_slot& side) { return side.linked_slot; };
+    const auto is_battery = [](const c_vehicle_electric_slot& member)
     {
-        if (network && std::ranges::find(group, network) == group.end())
-            group.push_back(network);
+        auto* const part = member.owner ? member.owner->as_dynamic() : nullptr;
+        return part && part->as_electric() && part->as_electric()->is_battery();
     };
-    add(slot.network);
-    for (size_t i = 0; i < group.size(); ++i)
-        for (const c_vehicle_electric_slot* member : group[i]->slots)
-        {
-            auto* const part = member->owner ? member->owner->as_dynamic() : nullptr;
-            if (part && part->as_electric() && part->as_electric()->is_battery())
-                return true;
-            add(member->linked_slot ? member->linked_slot->network : nullptr);
-        }
-    return false;
+    return reaches_slot(slot, get_far_side, is_battery);
 }
 
 void append_charge_hint(mm_string& tooltip, const c_vehicle_electric_slot& slot)
