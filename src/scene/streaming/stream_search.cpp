@@ -128,7 +128,7 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
     }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
-        if (record->is_no_sleep) // also one that isn't loaded yet, so that its cargo loads with it
+        if (record->stays_loaded()) // also one that isn't loaded yet, so that its cargo loads with it
         {
             const mm_vec2i tile = world_to_tile_index(record->get_position());
             zones.push_back(get_zone(tile.x, tile.y));
@@ -137,7 +137,7 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
             loaded_bodies[record->spawner_account] += record->spawned_body_count;
         if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
             continue;
-        if (!record->is_no_sleep)
+        if (!record->stays_loaded())
             loaded_vehicles.push_back(record.get());
         else
             loaders.push_back({record->get_position(), load_radius});
@@ -154,7 +154,7 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
 void c_stream_search::keep_cargo(c_vehicle_record& record)
 {
     constexpr float reach = 600; // meters; more than get_remote_places leaves between a body and the nearest place
-    if (!record.is_no_sleep && slack * get_nearest_loader_distance_sq(record) >= square(far_radius))
+    if (!record.stays_loaded() && slack * get_nearest_loader_distance_sq(record) >= square(far_radius))
         return;
     loaded_vehicles.remove_value(&record);
     for (const mm_vec3d& place : record.get_remote_places())
@@ -305,7 +305,7 @@ void c_stream_search::find_loads()
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         if (can_be_loaded(*record) &&
-            (record->is_no_sleep || get_nearest_loader_distance_sq(*record) < square(load_radius)))
+            (record->stays_loaded() || get_nearest_loader_distance_sq(*record) < square(load_radius)))
             load(*record, add_batch(loads));
     }
     remove_empty(loads);

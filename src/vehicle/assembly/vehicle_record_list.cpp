@@ -24,7 +24,7 @@ std::vector<mm_vec3d> c_vehicle_record::get_remote_places() const
 {
     constexpr size_t max_places = 16;
     constexpr double min_distance = 500; // meters; less than tiles reach beyond each place
-    if (!is_no_sleep && !is_spread_out())
+    if (!stays_loaded() && !is_spread_out())
         return {};
     std::vector<mm_vec3d> places = {get_position()};
     if (!entry || !is_spread_out())

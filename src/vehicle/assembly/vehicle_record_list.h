@@ -60,6 +60,9 @@ struct c_vehicle_record
     // Returns whether its bodies have moved far apart, such as a ship and its tender. Players near any of them keep all
     // of them loaded.
     bool is_spread_out() const;
+    // Returns whether it and its surroundings stay loaded without players nearby. One that is deleted when it unloads
+    // no longer does.
+    bool stays_loaded() const { return is_no_sleep && !is_discard; }
     // Returns the places where it needs ground, also without players nearby. Most vehicles have none.
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
@@ -90,7 +93,7 @@ struct c_vehicle_record
     bool is_reset = false;          // by a script: its next first spawn ignores the damage and fire in its file
     bool is_awaiting_reset = false; // start_as_new continues once it's loaded
     bool starts_at_rest = false;    // a script moved it: its next load drops the speed in its file
-    bool is_no_sleep = false;       // keeps it and its surroundings loaded without players nearby
+    bool is_no_sleep = false;       // by its parts or its addon, see stays_loaded
     bool is_editable = true;
     bool is_invulnerable = false;
     bool is_mission = false;

@@ -253,6 +253,35 @@ TEST_F(vehicle_streaming, keeps_the_surroundings_of_a_vehicle_that_never_sleeps)
     EXPECT_FALSE(distant.entry);
 }
 
+TEST_F(vehicle_streaming, removes_a_discarded_vehicle_that_never_sleeps_when_the_players_leave)
+{
+    const std::string active_block = R"(<c d="no_sleep"><o r="1,0,0,0,1,0,0,0,1"/></c>)";
+    const uint32_t by_part = add_vehicle(at(100, 5, 0), active_block.c_str()).id;
+    c_vehicle_record& by_addon = add_vehicle(at(200, 5, 0), two_blocks);
+    by_addon.is_no_sleep = true;
+    const c_vehicle_record& neighbor = add_vehicle(at(300, 5, 0), two_blocks);
+    const auto search_and_refresh = [&]
+    {
+        search();
+        scene.vehicles->refresh_from_container(*scene.local_vehicles);
+    };
+    search_and_refresh();
+    player.sync_position = {5000, 0, 0};
+    search_and_refresh();
+    ASSERT_TRUE(scene.vehicles->find_record(by_part)->entry && by_addon.entry && neighbor.entry);
+
+    player.sync_position = {};
+    for (const uint32_t id : {by_part, by_addon.id})
+        scene.vehicles->find_record(id)->is_discard = true;
+    search_and_refresh();
+    EXPECT_TRUE(scene.vehicles->find_record(by_part)->entry && by_addon.entry) << "a player is near";
+    player.sync_position = {5000, 0, 0};
+    search_and_refresh();
+    search_and_refresh();
+    EXPECT_EQ(scene.vehicles->records.size(), 1u);
+    EXPECT_FALSE(neighbor.entry);
+}
+
 TEST_F(vehicle_streaming, warns_once_of_vehicles_that_no_workbench_holds)
 {
     const auto count_warnings = [&]
