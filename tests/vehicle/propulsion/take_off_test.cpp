@@ -202,3 +202,51 @@ TEST(take_off, gyro_holds_the_heading_if_the_standing_fin_has_an_inverter)
         EXPECT_EQ(swing < 0.1, has_inverter) << swing; // the sine of the angle between the nose and the course
     }
 }
+
+// As the description of the Control Surface says, for pairs that are placed one by one and for those built with
+// symmetry.
+TEST(take_off, control_surfaces_answer_as_their_description_says)
+{
+    enum e_axis
+    {
+        nose_up,
+        lean_right,
+        nose_right
+    };
+    constexpr const char *on_left = turned::y_to_minus_x, *on_right = turned::y_to_x, *standing = "1,0,0,0,1,0,0,0,1";
+    constexpr int32_t tail = -16;
+    const struct
+    {
+        const char *name, *rotation;
+        uint32_t mirror_bits;
+        mm_vec3i voxel;
+        e_axis axis;
+        float sign; // of the movement while the signal is above 0
+    } cases[] = {{"left elevator", on_left, 0, {-1, 1, tail}, nose_up, -1},
+                 {"right elevator", on_right, 0, {1, 1, tail}, nose_up, 1},
+                 {"image of the left elevator", on_left, 2, {1, 1, tail}, nose_up, -1},
+                 {"left aileron", on_left, 0, {-13, 0, 0}, lean_right, 1},
+                 {"right aileron", on_right, 0, {13, 0, 0}, lean_right, 1},
+                 {"image of the left aileron", on_left, 2, {13, 0, 0}, lean_right, -1},
+                 {"left fin", standing, 0, {-1, 1, tail}, nose_right, -1},
+                 {"image of the left fin", standing, 1, {1, 1, tail}, nose_right, -1}};
+    for (const auto& row : cases)
+    {
+        const auto fly = [&](float signal)
+        {
+            propulsion_rig rig;
+            vehicle_design design;
+            design.fill({0, 0, tail}, {0, 0, 9}, "float_block").fill({-12, 0, -1}, {12, 0, 3}, "float_block");
+            design.fill({0, 1, tail}, {0, 1, tail + 2}, "float_block").fill({-1, 0, tail}, {1, 0, tail}, "float_block");
+            design.add("control_surface_medium", row.voxel).turn(row.rotation).mirror(row.mirror_bits);
+            c_scene_vehicle& plane = rig.spawn(design, {0, 500, 0});
+            rig.tick();
+            rig.physics.set_linear_velocity(&object_of(plane), {0, 0, 50});
+            rig.set_input(plane, row.voxel, signal);
+            rig.tick(20);
+            const auto& [right, up, ahead, place] = object_of(plane).transform.columns;
+            return row.axis == nose_up ? ahead.xyz.y : row.axis == lean_right ? -right.xyz.y : ahead.xyz.x;
+        };
+        EXPECT_GT(row.sign * (fly(1) - fly(-1)), 0.02) << row.name;
+    }
+}

@@ -50,7 +50,8 @@ def make_seats():
     occupied = [node_out(ON_OFF, "Occupied", "On while someone is in the seat.")]
     # The game replaces "$[ACTION]" by the key that the player has bound to it.
     axis_keys = [("left", "right"), ("down", "up"), ("pedal_left", "pedal_right"), ("throttle_down", "throttle_up")]
-    stays = " For a throttle that stays, hold [$[action_trim]], too, until you hold the opposite key for a second. Or set the Axis Mode to Incremental."
+    stays = (" For a throttle that stays, hold [$[action_trim]], too, until you hold the opposite key for a second. Or set the Axis "
+             "Mode to Incremental. Below 0 a motor reverses, so a plane needs a Clamp from 0 to 1 in between.")
     axes = ([f"From -1 ([$[action_{low}]]) to 1 ([$[action_{high}]])." + stays * high.endswith("up")
              for low, high in axis_keys] +
             ["From -1 to 1, with a gamepad or joystick only."] * 4)

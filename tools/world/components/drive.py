@@ -193,9 +193,10 @@ def make():
                "a boat no faster, but needs half the charge. It flips short boats over more easily: on such a motor, halve "
                "their throttle.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
-               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro, Simple "
-               "Wheels and two propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
-               "can show. If they are higher, they press the nose down.", 1,
+               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. "
+               "Between the seat's throttle and the motors, put a Clamp from 0 to 1: in reverse, a plane falls. To take off, a light "
+               "plane needs a gyro, Simple Wheels and two propellers, each on a Large Electric Motor. Place them level with the center "
+               "of mass, which Display Options can show. If they are higher, they press the nose down.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
     make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
                "of the tail, and link a gyro's Stabilized Yaw to its pitch. If the helicopter still turns slowly, add "
@@ -215,10 +216,12 @@ def make():
                  "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of "
                  "Floats, whose flat tops lift at speed: 33 x 10 carry 370 kg at 42 m/s. A slower plane drops: keep its "
                  "throttle open until it is just above the runway. The center of mass belongs under the wings' middle or a "
-                 "block behind it, and two pairs of elevators at the tail. On water, a plane is too slow to take off.",
-                 "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
-                 "one on the right side down. So two ailerons share a signal, but one of two elevators needs a Numerical Inverter. "
-                 "With mirror images of each other, it is the other way around.", 4, 1, AIR_LIFT, 4, 60,
+                 "block behind it, and two pairs of elevators at the tail. With symmetry, place the left one of a pair. On water, "
+                 "a plane is too slow to take off.",
+                 "Above 0, a surface on the pilot's left side pushes up, and so does its mirror image. So two elevators share a "
+                 "signal, which lowers the nose, but the right aileron needs a Numerical Inverter. Without symmetry, one on the "
+                 "right side pushes down, so only the right elevator needs one. A fin that stands up at the tail steers to the "
+                 "left, and needs one, too.", 4, 1, AIR_LIFT, 4, 60,
                  tags="wings,ailerons,elevators,flaps,tailplane,spoiler,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
