@@ -186,9 +186,9 @@ def build_fishing_boat():
     """A boat with a wheelhouse. A monitor beside the helm shows what is astern. Two ladders lead aboard, and there are two
     seats for passengers."""
     stern, deck = -20, 6
-    boat = Vehicle("Fishing Boat",
-                   "A sturdy diesel boat with a wheelhouse and room for three, but without fishing gear. It reaches 5 m/s and goes "
-                   "60 km on a tank." + AT_SEA,
+    boat = Vehicle("Workboat",
+                   "A sturdy diesel boat with a wheelhouse and room for three. It reaches 5 m/s and goes 60 km on a tank." +
+                   AT_SEA,
                    WATER)
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11

@@ -67,7 +67,7 @@ struct c_vehicle_record
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
-    std::string get_log_name() const; // such as `vehicle 14 "Fishing Boat"`
+    std::string get_log_name() const; // such as `vehicle 14 "Workboat"`
     // Also names its owner, or what part of an island it is and where.
     std::string describe_for_log(const mm_network_api& network) const;
     void request_removal() { remove_requested = true; }

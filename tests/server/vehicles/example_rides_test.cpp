@@ -476,7 +476,7 @@ TEST_F(example_rides_slow, crane_truck)
 
 TEST_F(example_rides_slow, fishing_boat)
 {
-    ride_around({"Fishing Boat", boat_bench, {0, 7, 4}, {2, 7, 12}, {{20, -360}, {30, -90}}}, 15, 100);
+    ride_around({"Workboat", boat_bench, {0, 7, 4}, {2, 7, 12}, {{20, -360}, {30, -90}}}, 15, 100);
 }
 
 TEST_F(example_rides_slow, speedboat)
