@@ -93,7 +93,7 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
 {
     constexpr double half_height = c_scene_object_character::half_height;
     constexpr double radius = c_scene_object_character::radius + 0.05;
-    constexpr double max_reach = 2.2, max_drop = 2; // m
+    constexpr double max_reach = 2.2, max_drop = 2.1; // m, from the seat
     constexpr double wall_distance = 1.5;
     constexpr double max_depth = 0.1;       // of the sea there
     constexpr mm_vec3d chest = {0, 0.5, 0}; // above the seat
@@ -109,11 +109,12 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     };
     const auto find_floor = [&](const mm_vec3d& place) -> std::optional<double>
     {
-        double floor = place.y - max_drop;
+        const double lowest = seat.y - max_drop;
+        double floor = lowest;
         const auto is_above_ground = [&](const mm_vec3d& offset)
         {
             const mm_vec3d top = place + offset + chest;
-            if (!raycast_solid_past(physics, {top, top - chest - mm_vec3d{0, max_drop, 0}}, &rider, hit))
+            if (!raycast_solid_past(physics, {top, {top.x, lowest, top.z}}, &rider, hit))
                 return false;
             floor = max(floor, hit.point.y);
             return is_ground(hit) && hit.point.y > -max_depth;

@@ -573,7 +573,7 @@ def build_plane():
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
                      **label_keys(["Bank (left/right)", "Nose (down/up; to land, aim at the runway)", "Rudder",
                                    "Throttle (stays; hold down to land, brake, back up)"], ["Lights"]))
-    plane.add("seat_passenger", (0, 1, 0))
+    plane.add("seat_passenger", (0, 2, 0)) # sees over the back of the pilot's seat
     gyro = plane.add("gyro", (0, 1, -4))
     beside_crew = [(-2, 1, -5), (2, 1, -5)]
     under_floor = [(x, 0, z) for z in (-18, -14, -10, -6) for x in (-1, 0, 1)]
@@ -699,7 +699,8 @@ def build_plane():
                span((-half_span, 0, -4), (3 - half_span, 0, 5)) + span((half_span - 3, 0, -4), (half_span, 0, 5)), foam,
                color=WHITE)
     plane.fill(span((-1, 0, tail - 1), (1, 0, 10)) + span((-2, 0, 5), (2, 0, 9)) + span((0, 1, tail - 1), (0, 1, tail + 4)) +
-               [(x, y, z) for x in (-2, 2) for y in (1, 2) for z in range(3, 7)] + span((-half_span, 0, -4), (half_span, 0, 5)), foam, color=RED)
+               [(x, y, z) for x in (-2, 2) for y in (1, 2) for z in range(3, 7)] + span((-1, 1, -1), (1, 1, 1)) +
+               span((-half_span, 0, -4), (half_span, 0, 5)), foam, color=RED)
     plane.connect_electrics()
     return plane
 
@@ -713,6 +714,9 @@ def build_submarine():
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
     submarine.add("seat_passenger", (0, floor + 1, -3))
+    for x, y, z in span((-2, floor + 3, -3), (2, floor + 5, -1)): # beside the passenger, who can't see past the pilot
+        if abs(x) == 2:
+            submarine.add("window", (x, y, z), TURNED_RIGHT)
 
     # Two pumps below the hull join the tank to the sea.
     tank = submarine.add("fluid_spawner", (0, 0, 0), fill_fraction="0", custom_name="Ballast Tank")

@@ -685,7 +685,7 @@ TEST_F(example_rides_slow, helicopter)
 
 TEST_F(example_rides_slow, plane)
 {
-    const c_ride flight = {"Plane", land_bench, {0, 1, 4}, {0, 1, 0}, {}};
+    const c_ride flight = {"Plane", land_bench, {0, 1, 4}, {0, 2, 0}, {}};
     board(flight);
     ASSERT_FALSE(HasFatalFailure());
     c_plane_pilot pilot;
