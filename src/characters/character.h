@@ -285,6 +285,7 @@ public:
     float wanted_speed = 0;    // m/s, from the input of this tick
     mm_vec3 leash;             // level, towards what holds them by the hand; at length 1 they can't walk on
     float air_control = 0.1f;  // the share of the velocity error that steering removes per tick in the air
+    uint32_t rest_ticks = 0;   // since the player last wanted to move
     bool has_friction = false; // as last posted to the body
     bool is_crouching = false;
     float stoop = 0; // meters by which a low ceiling keeps a crouching character's head down

@@ -16,6 +16,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 // One tick of one character.
 class c_character_movement
@@ -51,6 +52,7 @@ private:
     void steer(const mm_vec3& velocity_change, float share);
     void walk();
     void swim();
+    mm_vec3 get_velocity_out_of_others() const;
     void tread_water();
     void haul_out();
     void climb() const;
@@ -75,6 +77,7 @@ private:
     mm_vec3 ground_normal = {0, 1, 0};
     mm_vec2 direction;       // x right, y forward; at most 1 long
     mm_vec3 level_direction; // the same in the world
+    mm_vec3 parting;         // see get_velocity_out_of_others
 };
 
 bool c_character_movement::cast(const mm_vec3d& from, const mm_vec3& offset, mm_raycast_hit& hit) const
@@ -225,6 +228,7 @@ void c_character_movement::read_input()
     { return clamped(analog, -1.0f, 1.0f) + static_cast<float>(is_pressed(positive) - is_pressed(negative)); };
     direction = {axis(character.input.move.x, character_button_right, character_button_left),
                  axis(character.input.move.y, character_button_up, character_button_down)};
+    character.rest_ticks = direction == mm_vec2() ? character.rest_ticks + 1 : 0;
     character.is_climbing_key_held &= direction.y > 0 && !character.is_on_ladder();
     if (character.is_climbing_key_held)
         direction.y = 0;
@@ -294,8 +298,10 @@ void c_character_movement::move()
     // Friction keeps a standing character from creeping down slopes, but would make a moving one stick to walls.
     constexpr float standing_friction = 2; // Bullet multiplies it with the ground's, which is 0.5 by default
     const bool has_input = direction != mm_vec2();
-    if (std::exchange(character.has_friction, !has_input) == has_input)
-        physics.set_friction(character.get_body(), has_input ? 0 : standing_friction);
+    parting = get_velocity_out_of_others();
+    const bool is_moving = has_input || parting != mm_vec3();
+    if (std::exchange(character.has_friction, !is_moving) == is_moving)
+        physics.set_friction(character.get_body(), is_moving ? 0 : standing_friction);
 
     haul_out();
     if (character.is_swimming())
@@ -308,6 +314,46 @@ void c_character_movement::move()
     slow_fall_near_ground();
     physics.set_impulse(character.get_body(), {0, mass * gravity * character.submersion / floating_submersion, 0}, {},
                         true);
+}
+
+// Players can walk, swim and climb into each other. Returns the level velocity at which one who has just done so moves
+// out again. Somebody who stands still stays there, or others could push them off a quay.
+mm_vec3 c_character_movement::get_velocity_out_of_others() const
+{
+    const float max_rest = character.is_swimming() ? 3 : 1;                 // seconds since they last wanted to move
+    constexpr double nearest = 1.8 * c_scene_object_character::radius;      // players who touch sink in a little
+    constexpr double step = 2 * c_scene_object_character::radius, drop = 1; // meters
+    constexpr double speed = 0.8;
+
+    if (!character.is_local || character.rest_ticks > max_rest * ticks_per_second ||
+        (!character.is_grounded && !character.is_swimming()))
+        return {};
+    const auto is_free = [&](const mm_vec3d& way)
+    {
+        const mm_vec3d end = position + way * step;
+        mm_raycast_hit hit;
+        return !raycast_past_people(physics, {position, end}, hit) &&
+               (character.is_swimming() || raycast_past_people(physics, {end, end - mm_vec3d{0, drop, 0}}, hit));
+    };
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        const c_scene_object_character* const other = object->get_character();
+        if (!other || other == &character || !other->is_player() || other->is_seated() || other->is_held() ||
+            other->is_on_ladder() || other->is_ragdoll)
+            continue;
+        mm_vec3d away = position - other->get_position();
+        if (std::abs(away.y) > half_height)
+            continue;
+        away.y = 0;
+        if (vec3d_length(away) > nearest)
+            continue;
+        away = vec3d_length(away) > 0.01 ? vec3d_normalized(away)
+                                         : mm_vec3d{character.record->id < other->record->id ? 1.0 : -1.0, 0, 0};
+        for (const mm_vec3d& way : {away, mm_vec3d{away.z, 0, -away.x}, mm_vec3d{-away.z, 0, away.x}})
+            if (is_free(way))
+                return vec3_init_from_vec3d(way * speed);
+    }
+    return {};
 }
 
 void c_character_movement::walk()
@@ -324,7 +370,7 @@ void c_character_movement::walk()
                                                               : c_scene_object_character::normal_speed;
     character.wanted_speed = speed * std::sqrt(vec2_length_squared(direction));
 
-    mm_vec3 wanted = level_direction * speed;
+    mm_vec3 wanted = level_direction * speed + parting;
     wanted += character.leash * max(-vec3_dot(wanted, character.leash), 0.0f);
     const mm_vec3 error = character.ground_velocity + wanted - velocity;
     const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
@@ -351,7 +397,7 @@ void c_character_movement::swim()
     if (!character.is_player() && character.action_state == e_character_action::free && character.submersion == 1)
         stroke.y = 1;
     character.wanted_speed = speed * vec3_length(stroke);
-    steer(water_velocity + stroke * speed - velocity, control * character.submersion);
+    steer(water_velocity + stroke * speed + parting - velocity, control * character.submersion);
     constexpr float diving_stroke = -0.3f;
     if (stroke.y > diving_stroke)
         tread_water();

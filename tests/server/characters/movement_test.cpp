@@ -46,6 +46,55 @@ TEST_F(walking, jumps_unharmed_and_crouches)
         EXPECT_NEAR(copy_on(*machine, id_of(ada)).get_head_position().y, origin.y + 1.11, 0.1);
 }
 
+TEST_F(walking, players_who_stop_inside_another_step_out_and_push_nobody)
+{
+    constexpr double apart = 0.35, swimming_height = -100;
+    const std::pair<mm_vec3d, double> cases[] = {{{0, 1, 0}, 2},
+                                                 {{-59.6, 1, 0}, -0.36 /* the shortest way out leads over the edge */},
+                                                 {{-80, swimming_height, 0}, 0.36}};
+    for (const auto& [place, side] : cases)
+    {
+        SCOPED_TRACE(place.x);
+        const bool is_at_sea = place.y == swimming_height;
+        teleport(ada, origin + place);
+        teleport(bob, origin + place + mm_vec3d{side, 0, 0});
+        session.run(180);
+        const mm_vec3d start = own(ada).get_position();
+        const auto get_distance = [&]
+        {
+            const mm_vec3d offset = own(bob).get_position() - own(ada).get_position();
+            return std::hypot(offset.x, offset.z);
+        };
+        hold(bob, {character_button_up});
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                face(bob, own(ada).get_position());
+                return get_distance() < 0.15;
+            },
+            300));
+        hold(bob, {});
+        session.run(150);
+        EXPECT_GT(get_distance(), apart);
+        EXPECT_EQ(own(bob).is_grounded, !is_at_sea);
+        if (!is_at_sea)
+        {
+            EXPECT_LT(vec3d_distance(own(ada).get_position(), start), 0.1);
+        }
+    }
+
+    // Whoever stands still stays, for example after both have arrived at the same place.
+    teleport(ada, origin + mm_vec3d{5, 1, 5});
+    teleport(bob, origin + mm_vec3d{5, 1, 5});
+    session.run(120);
+    const mm_vec3d start = own(ada).get_position();
+    EXPECT_LT(vec3d_distance(own(bob).get_position(), start), apart);
+    hold(bob, {character_button_up});
+    session.run(60);
+    EXPECT_GT(vec3d_distance(own(bob).get_position(), start), 2);
+    EXPECT_LT(vec3d_distance(own(ada).get_position(), start), 0.1);
+}
+
 namespace
 {
 // A closed cabin, 1.25 m high, with a seat.

@@ -65,6 +65,8 @@ public:
         if (!skeleton.is_loaded || skeleton.clips.size() == 0)
             return;
         update_pose();
+        if (is_around_camera())
+            return;
 
         const int32_t mode = record.char_render_mode;
         const bool is_silhouette = mode == character_display_silhouette ||
@@ -109,6 +111,18 @@ public:
 
 private:
     static constexpr double head_size = 0.6; // meters
+
+    // Returns whether another's body would fill the view, for example on a ladder, where climbers pass through each
+    // other. Players who stand side by side are further apart.
+    bool is_around_camera() const
+    {
+        constexpr double distance = 0.35; // from the body's axis
+        constexpr double half_height = c_scene_object_character::half_height;
+        if (character.is_local || character.is_ragdoll || character.is_held() || character.is_lying_in_seat)
+            return false;
+        const mm_vec3d camera = mat4d_inverse_transform_point(at.transform, build.camera);
+        return std::abs(camera.y) < half_height && std::hypot(camera.x, camera.z) < distance;
+    }
 
     template <class function> void with_bone(std::string_view name, function change) const
     {

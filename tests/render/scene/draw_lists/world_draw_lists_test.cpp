@@ -344,6 +344,31 @@ TEST_F(world_draw_lists, first_person_player_has_a_head_for_other_cameras)
     }
 }
 
+// Climbers of one ladder pass through each other.
+TEST_F(world_draw_lists, somebody_else_does_not_fill_the_view_from_inside_their_body)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& other = *record.get_character();
+    other.char_type = e_char_type::player;
+    other.visual_data.is_generated = true;
+    constexpr struct
+    {
+        mm_vec3d eye; // from the other's eyes
+        bool is_lying, is_drawn;
+    } cases[] = {{{}, false, false},
+                 {{0.2, -0.5, 0.2}, false, false},
+                 {{0, 0, 2 * c_scene_object_character::radius}, false, true}, // face to face
+                 {{0, 0.5, 0}, false, true},                                  // stands on the other's head
+                 {{}, true, true}};
+    for (const auto& [eye, is_lying, is_drawn] : cases)
+    {
+        other.is_ragdoll = is_lying;
+        view.position = other.get_head_position() + eye;
+        EXPECT_EQ(build().skinned_items.empty(), !is_drawn) << eye.x << " " << eye.y << " " << eye.z << is_lying;
+    }
+    other.is_ragdoll = false;
+}
+
 TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
 {
     c_pseudo_object& crate = add(e_dynamic_object_type::loot, [](c_pseudo_object& object) { object.lifespan = 600; });
