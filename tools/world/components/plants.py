@@ -157,11 +157,14 @@ def make_modular_engine():
 
 def make_rockets_and_trains():
     stack = couplings(coupling("rocket", UP), coupling("rocket", DOWN))
-    component("rocket_booster", "Solid Rocket Booster", "Pushes toward its bottom, until all of its fuel is burned.",
+    component("rocket_booster", "Solid Rocket Booster", "Pushes toward its bottom for 10 seconds, and carries "
+              "300 kg. A shorter Burn Time pushes harder: 50% carries 600 kg for half as long, 25% 1,200 kg for a "
+              "quarter.",
               type=47, category=PROPULSION, mass=10, value=300, rocket_type=0, engine_max_force=3000,
               flags=RENAMEABLE | OWN_PHYSICS, extra=stack, nodes=[node_in(ON_OFF, "Ignite", "Ignites the booster.")],
               mesh=Mesh().add_cylinder(ORIGIN, 1, 0.08, 0.25, METAL, top_radius=0.12))
-    component("rocket_fuel", "Solid Rocket Fuel", "Adds 20 seconds to the burn of the booster that it is stacked with.",
+    component("rocket_fuel", "Solid Rocket Fuel", "Adds 20 seconds to the burn of the booster that it is stacked with, "
+              "or less if that has a shorter Burn Time.",
               type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, rows="y", mesh=housing([ORIGIN], 1).add_cylinder(ORIGIN, 1, 0.115, 0.08, EMBER))
 
     wheels = Mesh().add_cylinder(ORIGIN, 2, 0.05, 1.5, METAL)
