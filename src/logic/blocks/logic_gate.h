@@ -187,6 +187,7 @@ public:
     c_physics_user_record pressure_contact;
 
 private:
+    bool needs_input(const c_vehicle_slot_base* input) const;
     std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     void serialize_settings(mm_archive& archive);

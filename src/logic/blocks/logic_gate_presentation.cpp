@@ -1,6 +1,7 @@
 // Property rows, tooltips and moving parts of the logic blocks.
 #include "foundation/math/random.h"
 #include "logic/blocks/logic_gate_updates.h"
+#include "logic/microprocessor/expression.h"
 #include "physics/joints/physics_constraint.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -132,15 +133,43 @@ void c_scene_vehicle_component_logic_gate::build_property_panel(c_property_rows&
 
 // ---- Tooltips ----
 
+// Returns whether the block needs a link to this on/off or number input, which is otherwise off or 0.
+bool c_scene_vehicle_component_logic_gate::needs_input(const c_vehicle_slot_base* input) const
+{
+    switch (gate_type)
+    {
+        using enum e_logic_gate_type;
+    case logic_gate_compass_sensor: // the backlight
+    case logic_gate_clock:
+    case logic_gate_active_physics_sensor: // the ping
+    case logic_gate_laser_point_sensor:    // the channel
+        return false;
+    case logic_gate_laser_distance_sensor:
+        return input == &input_bool_1; // not for the channel
+    case logic_gate_radar_sensor:
+        return input == &input_float_1; // not to turn the beam
+    case logic_gate_number_memory:
+        return input != &input_bool_2; // not to reset it
+    case logic_gate_up_down_number:    // either Up and Down, or the rate
+        return input_float_1.editor_connected ? input == &input_float_1 : input != &input_float_1;
+    case logic_gate_expression_function:
+        return uses_variable(property_text, input == &input_float_1 ? 0 : input == &input_float_2 ? 1 : 2);
+    default:
+        return true;
+    }
+}
+
 auto c_scene_vehicle_component_logic_gate::list_required_links() const -> std::vector<required_link>
 {
-    std::vector<required_link> links = {{&input_electric, electric_not_connected},
-                                        {&input_audio, "Audio not connected"},
-                                        {&output_audio, "Audio not connected"}};
+    std::vector<required_link> links = {{&input_audio, "Audio not connected"}, {&output_audio, "Audio not connected"}};
+    const bool has_dial =
+        gate_type == e_logic_gate_type::logic_gate_compass_sensor || gate_type == e_logic_gate_type::logic_gate_clock;
+    if (!has_dial || input_bool_1.editor_connected) // Only a dial's backlight draws power.
+        links.insert(links.begin(), {&input_electric, electric_not_connected});
     // One message covers all value inputs.
     for (const c_vehicle_slot_base* input : std::initializer_list<const c_vehicle_slot_base*>{
              &input_bool_1, &input_bool_2, &input_float_1, &input_float_2, &input_float_3})
-        if (input->node && !input->editor_connected)
+        if (input->node && !input->editor_connected && needs_input(input))
         {
             links.push_back({input, "Input not connected"});
             break;

@@ -463,6 +463,13 @@ mm_string find_formula_error(const mm_string& formula, bool is_bool)
     return is_valid ? mm_string() : add_formula_example(evaluator.last_error, is_bool);
 }
 
+bool uses_variable(const mm_string& formula, uint32_t variable)
+{
+    c_expression tokens;
+    tokenise_expression(formula, tokens, true);
+    return std::ranges::count(tokens, static_cast<e_expression_token>(variable), &c_expression_token::kind) != 0;
+}
+
 mm_string get_formula_warning(const mm_string& formula, bool is_bool)
 {
     if (formula.empty())

@@ -118,5 +118,7 @@ void tokenise_expression_bool(const mm_string& text, c_expression_bool& tokens, 
 
 // Compiles a formula and evaluates it once. Returns the error and an example, or an empty string.
 mm_string find_formula_error(const mm_string& formula, bool is_bool);
+// Returns whether a numeric formula reads a variable: 0 is x, 1 is y, and so on.
+bool uses_variable(const mm_string& formula, uint32_t variable);
 // Returns the vehicle editor's warning of a formula that never runs, or an empty string.
 mm_string get_formula_warning(const mm_string& formula, bool is_bool);

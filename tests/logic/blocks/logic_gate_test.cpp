@@ -1,7 +1,9 @@
 #include "logic/blocks/logic_gate.h"
 
+#include <algorithm>
 #include <set>
 #include <sstream>
+#include <vector>
 
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
@@ -161,13 +163,51 @@ TEST(logic_gate, reports_each_missing_link_once)
     radar.update_error_tooltip(text);
     EXPECT_EQ(text, "Electric not connected\nInput not connected: def_sensor_radar_node4_label");
     radar.notify_link_changed({}, e_logic_node_type::electric, true);
-    for (const c_vehicle_logic_slot_input_f32* input :
-         {&radar.input_float_1, &radar.input_float_2, &radar.input_float_3})
-    {
-        EXPECT_TRUE(radar.has_missing_input());
-        radar.notify_link_changed(input->node->position, e_logic_node_type::number, true);
-    }
+    EXPECT_TRUE(radar.has_missing_input());
+    radar.notify_link_changed(radar.input_float_1.node->position, e_logic_node_type::number, true);
     EXPECT_FALSE(radar.has_missing_input());
+}
+
+TEST(logic_gate, works_without_the_links_that_it_does_not_report)
+{
+    const struct
+    {
+        const char *definition, *settings;
+        std::vector<const char*> linked; // the labels of its inputs
+        bool is_reported;
+    } cases[] = {{"gate_function_3", R"(property_text="max(x, 2) * 2")", {}, true},
+                 {"gate_function_3", R"(property_text="max(x, 2) * 2")", {"x"}, false},
+                 {"gate_function_3", R"(property_text="x + z")", {"x", "y"}, true},
+                 {"gate_function_3", R"(property_text="x + z")", {"x", "z"}, false},
+                 {"gate_function", R"(property_text="pi")", {}, false},
+                 {"sensor_compass", "", {}, false},
+                 {"sensor_clock", "", {"Backlight"}, true},
+                 {"sensor_clock", "", {"Backlight", "Electric"}, false},
+                 {"sensor_physics_active", "", {"Electric"}, false},
+                 {"sensor_laser", "", {"Electric", "Channel"}, true},
+                 {"sensor_laser", "", {"Electric", "Active"}, false},
+                 {"sensor_laser_point", "", {"Electric"}, false},
+                 {"gate_memory", "", {"Set"}, true},
+                 {"gate_memory", "", {"Set", "Input"}, false},
+                 {"gate_up_down", "", {"Up"}, true},
+                 {"gate_up_down", "", {"Up", "Down"}, false},
+                 {"gate_up_down", "", {"Rate"}, false},
+                 {"gate_add", "", {"A"}, true}};
+    vehicle_rig rig;
+    for (const auto& row : cases)
+    {
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add(row.definition, {}, row.settings).make_static());
+        logic_gate& gate = get_component<logic_gate>(vehicle, {});
+        std::string links;
+        for (const c_logic_node_definition& node : gate.definition->logic_nodes)
+            if (node.mode == e_logic_node_mode::input && std::ranges::count(row.linked, node.label.view()) != 0)
+            {
+                gate.notify_link_changed(node.position, node.type, true);
+                links += " " + std::string(node.label);
+            }
+        EXPECT_EQ(gate.has_missing_input(), row.is_reported) << row.definition << " " << row.settings << links;
+        rig.remove(vehicle);
+    }
 }
 
 TEST(logic_gate, every_kind_delivers_finite_numbers_and_survives_a_reload)
