@@ -154,6 +154,13 @@ TEST_F(vehicle_editor_state, escape_drops_the_selection_before_it_opens_the_menu
     EXPECT_TRUE(state.on_key(context, key_escape, press_action));
     EXPECT_FALSE(state.editor->grid.has_content);
     EXPECT_FALSE(state.on_key(context, key_escape, press_action));
+    state.editor->set_tool(e_editor_tool::place);
+    constexpr int32_t key_1 = 13;
+    state.on_key(context, key_1, press_action);
+    ASSERT_TRUE(state.editor->placement.definition);
+    EXPECT_TRUE(state.on_key(context, key_escape, press_action));
+    EXPECT_FALSE(state.editor->placement.definition);
+    EXPECT_FALSE(state.on_key(context, key_escape, press_action));
 }
 
 TEST_F(vehicle_editor_state, microcontroller_editor_leaves_no_camera_key_held)

@@ -172,6 +172,7 @@ public:
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
     {
         drag_start = position;
+        start_cell = node.node.position;
         drag = {};
     }
 
@@ -194,6 +195,12 @@ public:
             on_click();
     }
 
+    bool cancel_drag(mm_ui_draw_context& ui) override
+    {
+        node.node.position = start_cell;
+        return true;
+    }
+
     std::function<void()> on_click;
 
 private:
@@ -205,6 +212,7 @@ private:
     c_ui_element_capsule_tooltip* tooltip = nullptr;
     c_ui_element_text* tooltip_text = nullptr;
     mm_vec2 drag_start, drag;
+    mm_vec3i start_cell;
 };
 
 class footprint_grid final : public c_ui_element_composite_ext
@@ -252,6 +260,7 @@ public:
 
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
     {
+        std::copy_n(rows, cells, rows_before);
         is_setting = !(rows[to_cell(point.y)] >> to_cell(point.x) & 1);
         on_pointer_move(ui, point, {}, 0);
     }
@@ -265,6 +274,12 @@ public:
         row = is_setting ? row | bit : row & ~bit;
     }
 
+    bool cancel_drag(mm_ui_draw_context& ui) override
+    {
+        std::copy_n(rows_before, cells, rows);
+        return true;
+    }
+
 private:
     static constexpr uint32_t cells = c_microprocessor_definition::symbol_size;
 
@@ -274,6 +289,7 @@ private:
     }
 
     uint32_t* const rows;
+    uint32_t rows_before[cells] = {}; // before the stroke
     bool is_setting = true;
 };
 } // namespace

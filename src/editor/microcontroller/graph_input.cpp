@@ -238,6 +238,8 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     }
 
     const bool is_logic = screen == e_microprocessor_screen::logic;
+    if (is_press && is_logic && key == key_escape && cancel_drag())
+        return true;
     if (is_press && is_logic && key == key_tab)
     {
         toggle_chooser();
@@ -262,12 +264,23 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     return is_press && is_enter_key(key) && !is_logic && screen != e_microprocessor_screen::design;
 }
 
+bool c_microprocessor_editor::cancel_drag()
+{
+    if (panel->drag_icon->cancel(ui->context))
+        return true;
+    if (!dragged && !is_box_selecting && !link_source)
+        return false;
+    if (const c_microprocessor_component_base* const component = dragged ? definition.find_component(dragged) : nullptr)
+        graph.move(graph.selection.empty() ? std::vector{dragged} : graph.selection, drag_origin - component->position);
+    clear_pointer_state();
+    return true;
+}
+
 bool c_microprocessor_editor::cancel_selection()
 {
-    if (dragged || (!picked && !link_source && !inspected && graph.selection.empty()))
+    if (!picked && !inspected && graph.selection.empty())
         return false;
     pick_item(nullptr);
-    link_source.reset();
     close_inspector();
     graph.selection.clear();
     return true;

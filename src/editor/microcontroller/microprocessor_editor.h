@@ -106,7 +106,9 @@ private:
     void update_drag();
     void press_on_graph();
     void release_on_graph();
-    bool cancel_selection(); // For Escape. Returns false if nothing was selected, picked or being linked.
+    // For Escape. They return false if nothing was being dragged or linked, or if nothing was selected or picked.
+    bool cancel_drag();
+    bool cancel_selection();
     void handle_shortcut(int32_t key);
 
     // ---- graph_drawing.cpp ----

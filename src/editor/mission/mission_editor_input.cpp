@@ -52,6 +52,20 @@ bool c_game_state_mission_editor::press_gizmo(const c_gizmo_pointer& pointer, in
     return false;
 }
 
+bool c_game_state_mission_editor::cancel_drag()
+{
+    c_addon_component* const selection = document->find(selected);
+    if (!selection || (!move_gizmo.is_dragging && !rotate_gizmo.is_dragging && !scale_gizmo.is_dragging))
+        return false;
+    move_gizmo.is_dragging = rotate_gizmo.is_dragging = scale_gizmo.is_dragging = false;
+    selection->spawn_transform = drag_start.transform;
+    selection->spawn_bounds = drag_start.bounds;
+    selection->zone_radius = drag_start.zone_radius;
+    document->is_changed = drag_start.was_changed;
+    refresh_selection();
+    return true;
+}
+
 void c_game_state_mission_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& event,
                                                 float dx, float dy, int32_t wheel_steps)
 {
@@ -99,7 +113,12 @@ void c_game_state_mission_editor::on_mouse_button(const c_game_state_context& co
         return;
     const c_gizmo_pointer pointer = make_pointer(context);
     if (selected != 0 && mode == e_mission_editor_mode::component && press_gizmo(pointer, button, is_press))
+    {
+        if (const c_addon_component* const selection = is_press ? document->find(selected) : nullptr)
+            drag_start = {selection->spawn_transform, selection->spawn_bounds, selection->zone_radius,
+                          document->is_changed};
         return;
+    }
     if (button == 0 && is_press)
         click(pointer);
 }
@@ -190,6 +209,8 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         is_shift_held = is_press;
     if (key == left_control || key == right_control || key == left_super || key == right_super)
         is_ctrl_held = is_press;
+    if (is_press && key == key_escape && cancel_drag())
+        return true;
     if (ui->handle_key(key, action)) // An edit box consumes every key; a button that was clicked keeps the focus.
         return true;
     if (!is_press || panel->is_blocking())

@@ -79,6 +79,14 @@ private:
 
         float target, value;
     };
+    // The component that a gizmo drags, before that.
+    struct drag_origin
+    {
+        mm_mat4 transform;
+        mm_aabb bounds;
+        float zone_radius = 0;
+        bool was_changed = false; // the document
+    };
 
     // ---- mission_editor_state.cpp ----
 
@@ -107,6 +115,7 @@ private:
     c_gizmo_pointer make_pointer(const c_game_state_context& context) const;
     bool update_gizmo(const c_gizmo_pointer& pointer);
     bool press_gizmo(const c_gizmo_pointer& pointer, int32_t button, bool is_press);
+    bool cancel_drag(); // Takes back what a gizmo has changed. Returns false if none is dragged.
     void click(const c_gizmo_pointer& pointer);
 
     // ---- mission_editor_view.cpp ----
@@ -146,6 +155,7 @@ private:
     c_editor_widget_scale scale_gizmo;
     mm_mat4d gizmo_transform;
     mm_aabb gizmo_bounds;
+    drag_origin drag_start;
 
     mm_vec3d pivot_target, pivot;
     eased distance, yaw, pitch;

@@ -190,3 +190,15 @@ void c_ui_component_drag_icon::drop(mm_ui_draw_context& ui, mm_vec2 pointer)
     armed_slot.reset();
     is_visible = false;
 }
+
+bool c_ui_component_drag_icon::cancel(mm_ui_draw_context& ui)
+{
+    if (!dragged)
+        return false;
+    if (armed_slot)
+        hotbar.assign_item(ui, dragged, *armed_slot);
+    armed = dragged = nullptr;
+    armed_slot.reset();
+    is_visible = false;
+    return true;
+}

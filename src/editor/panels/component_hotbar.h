@@ -53,6 +53,7 @@ public:
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 pointer, mm_vec2 moved);
     // Ends the drag. Also for each press, because the item of a click within one frame is prepared after its release.
     void drop(mm_ui_draw_context& ui, mm_vec2 pointer);
+    bool cancel(mm_ui_draw_context& ui); // Puts the item back into its slot. Returns false if none is dragged.
     bool is_dragging() const { return dragged != nullptr; }
 
     void init(mm_ui_draw_context& ui) override;

@@ -445,6 +445,12 @@ bool c_editor_placement::choose_microcontroller(c_microprocessor_definition& des
     return true;
 }
 
+void c_editor_placement::put_away()
+{
+    definition = nullptr;
+    clear_preview();
+}
+
 void c_editor_placement::rotate(const mm_mat3i& quarter_turn)
 {
     placement.user_rotation = editing::transposed(placement.base_rotation) * quarter_turn * placement.rotation;

@@ -64,6 +64,7 @@ public:
 
     void choose_definition(const c_vehicle_component_definition& chosen);
     bool choose_microcontroller(c_microprocessor_definition& design); // false if the library has no such component
+    void put_away();                                                  // chooses nothing
     void rotate(const mm_mat3i& quarter_turn);                        // about the vehicle's axes
     void flip(uint32_t axis);
 

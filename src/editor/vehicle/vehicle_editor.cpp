@@ -310,18 +310,23 @@ void c_vehicle_editor::click_merge()
         is_merge_refused = true;
 }
 
+bool c_vehicle_editor::cancel_drag()
+{
+    if (page != e_editor_page::main || !is_tool_pressed || !is_building_tool())
+        return false;
+    const uint32_t last_commit = document.commit_count;
+    end_gesture();
+    if (document.commit_count != last_commit) // a paint stroke
+        document.undo();
+    return true;
+}
+
 bool c_vehicle_editor::cancel()
 {
     if (page != e_editor_page::main)
         return false;
-    if (is_tool_pressed && is_building_tool())
-    {
-        const uint32_t last_commit = document.commit_count;
-        end_gesture();
-        if (document.commit_count != last_commit) // a paint stroke
-            document.undo();
+    if (cancel_drag())
         return true;
-    }
     if (selected_component || logic.selected || merge_body)
     {
         selected_component.reset();
@@ -329,9 +334,12 @@ bool c_vehicle_editor::cancel()
         merge_body.reset();
         return true;
     }
-    if (tool != e_editor_tool::selection_grid || !grid.has_content)
+    if (tool == e_editor_tool::selection_grid && grid.has_content)
+        grid.drop();
+    else if (tool == e_editor_tool::place && placement.definition)
+        placement.put_away();
+    else
         return false;
-    grid.drop();
     return true;
 }
 

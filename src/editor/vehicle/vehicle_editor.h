@@ -171,8 +171,9 @@ public:
     void on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps, bool is_taken = false);
     void on_mouse_button(int32_t button, bool is_press, bool is_taken = false);
     void release_input(); // forgets held keys and buttons, and ends the edit in progress
-    // For Escape: takes back the drag or paint stroke in progress, or else the selection, the link or the merge that
-    // was begun, or else the selection grid's content. Returns false if there is none.
+    bool cancel_drag();   // Takes back the drag or paint stroke in progress. Returns false if there is none.
+    // For Escape: takes back the drag in progress, or else the selection, the link or the merge that was begun, or else
+    // the selection grid's content or the part to place. Returns false if there is none.
     bool cancel();
     bool is_turning_free_camera() const { return buttons_down[1] && camera.is_free(); }
     // Returns false for an id that only concerns the panels.

@@ -1,8 +1,10 @@
 #include "editor/vehicle/vehicle_editor_state.h"
 
 #include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/component_hotbar.h"
 #include "editor/panels/vehicle/vehicle_developer_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
@@ -421,9 +423,9 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
     // An edit box consumes every key, and a missed release would leave one held.
     if (!is_press)
         editor->on_key(key, false);
-    if (ui->handle_key(key, action))
+    if ((is_press && key == key_escape && cancel_drag()) || ui->handle_key(key, action))
         return true;
-    if (panels->on_key(key, action) || (is_press && key == key_escape && cancel()))
+    if (panels->on_key(key, action) || (is_press && key == key_escape && editor->cancel()))
         return true;
     // Queued like the spawn button's action, which looks for a vehicle on the workbench first. A second Enter often
     // follows one that ended typing or closed a message, and must not spawn the vehicle.
@@ -439,9 +441,9 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
     return spawns || is_repeated_enter; // The same key opens the chat.
 }
 
-bool c_game_state_vehicle_editor::cancel()
+bool c_game_state_vehicle_editor::cancel_drag()
 {
-    return view->gizmos.cancel_drag() || editor->cancel();
+    return panels->panel->drag_icon->cancel(ui->context) || view->gizmos.cancel_drag() || editor->cancel_drag();
 }
 
 void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
@@ -498,8 +500,9 @@ void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context&
     if (!(flags & ui_gamepad_back) || action != press_action)
         return;
     // Back closes or cancels what Escape would, or ends typing. Otherwise it leaves.
-    const bool is_taken = is_editing_microcontroller() ? microcontroller->on_key(key_escape, press_action)
-                                                       : ui->handle_key(key_escape, press_action) || cancel();
+    const bool is_taken = is_editing_microcontroller()
+                              ? microcontroller->on_key(key_escape, press_action)
+                              : cancel_drag() || ui->handle_key(key_escape, press_action) || editor->cancel();
     if (!is_taken && !was_typing)
         ui->context.actions.push_back(static_cast<uint32_t>(
             is_editing_microcontroller() ? e_editor_action::close_microcontroller_editor : e_editor_action::exit));

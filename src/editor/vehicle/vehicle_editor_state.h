@@ -77,7 +77,7 @@ private:
     void act_on_requests(const c_game_state_context& context);
     void await_spawn();
     bool has_spawn_ended();
-    bool cancel(); // for Escape; returns false if nothing was in progress or selected
+    bool cancel_drag(); // for Escape, before the panels get it; returns false if nothing is dragged
     bool is_editing_microcontroller() const;
     void open_microcontroller_editor(c_microprocessor_definition* placed); // Null edits stored ones.
     bool handle_microcontroller_action(e_editor_action action);

@@ -260,6 +260,8 @@ void c_ui_creative_menu::send_released_sliders()
         {
             if (handle->button->is_pressed)
                 return false;
+            if (handle->button->is_drag_cancelled())
+                return true;
             if (handle == &current_time_slider->handle)
                 send_record<c_client_to_server_request_set_time_of_day_percent>(requests,
                                                                                 current_time_slider->get_value());

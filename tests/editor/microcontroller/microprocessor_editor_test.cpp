@@ -466,6 +466,41 @@ TEST_F(microprocessor_editor, menu_ends_a_drag_that_can_still_be_undone)
     EXPECT_TRUE(is_at(design.find_component(1)->position, {-1, 0}));
 }
 
+TEST_F(microprocessor_editor, escape_takes_back_a_drag_and_the_release_then_does_nothing)
+{
+    click_text("ADD NODE");
+    const auto& view = *editor.panel->design_view;
+    const auto get_design = [&] { return write_microprocessor(design); };
+    const auto expect_no_change = [&](const char* what, mm_vec2 from, mm_vec2 to)
+    {
+        const mm_string before = get_design();
+        move_to(from);
+        editor.on_mouse_button(0, press_action);
+        tick();
+        move_to((from + to) / 2);
+        move_to(to);
+        EXPECT_TRUE(editor.on_key(key_escape, press_action)) << what;
+        EXPECT_EQ(get_design(), before) << what;
+        move_to((from + to) / 2);
+        move_to(to);
+        editor.on_mouse_button(0, 0);
+        tick();
+        EXPECT_EQ(get_design(), before) << what;
+        EXPECT_TRUE(editor.graph.selection.empty()) << what;
+        EXPECT_EQ(editor.inspected, 0u) << what;
+        EXPECT_FALSE(editor.on_key(key_escape, press_action)) << what;
+    };
+    const mm_vec2 symbol = get_pointer_over(root, *view.symbol_grid);
+    expect_no_change("symbol", symbol, symbol + mm_vec2{0.1f, 0});
+    expect_no_change("node", get_pointer_over(root, *view.nodes.at(0).button), {-0.3f, 0.4f});
+    place_linked_gates();
+    const auto drag_in_graph = [&](const char* what, mm_vec2 from, mm_vec2 to)
+    { expect_no_change(what, editor.graph_to_screen(from), editor.graph_to_screen(to)); };
+    drag_in_graph("component", {-0.5f, 0.3f}, {-0.8f, 1.4f});
+    drag_in_graph("selection", {-1.5f, -0.5f}, {2.5f, 1});
+    drag_in_graph("link", {0, 0.125f}, {1, 0.125f});
+}
+
 TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax_errors)
 {
     click_text("LOGIC");

@@ -140,7 +140,7 @@ TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
     EXPECT_EQ(count(), 3u);
 }
 
-TEST_F(mission_editor, scaling_a_zone_also_sets_its_radius)
+TEST_F(mission_editor, scaling_a_zone_also_sets_its_radius_and_escape_takes_it_back)
 {
     open_new_location();
     click_action(mission_action_first_type);
@@ -156,6 +156,21 @@ TEST_F(mission_editor, scaling_a_zone_also_sets_its_radius)
     click(get_point(0));
     ASSERT_EQ(editor.mode, mode::component);
     click_action(mission_action_scale_gizmo);
+    const float radius = zone.zone_radius;
+    const mm_aabb bounds = zone.spawn_bounds;
+    move_to(get_point(zone.spawn_bounds.max.x - 1));
+    editor.on_mouse_button(context, {.position = pointer}, 0, press_action);
+    move_to(get_point(zone.spawn_bounds.max.x + 20));
+    const float scaled = zone.zone_radius;
+    EXPECT_GT(scaled, 20);
+    key(key_escape);
+    EXPECT_EQ(zone.zone_radius, radius);
+    EXPECT_TRUE(zone.spawn_bounds.max == bounds.max);
+    move_to(get_point(bounds.max.x + 10));
+    editor.on_mouse_button(context, {.position = pointer}, 0, 0);
+    EXPECT_EQ(zone.zone_radius, radius);
+    ASSERT_EQ(editor.mode, mode::component) << "it is still selected";
+
     move_to(get_point(zone.spawn_bounds.max.x - 1));
     editor.on_mouse_button(context, {.position = pointer}, 0, press_action);
     move_to(get_point(zone.spawn_bounds.max.x + 20));

@@ -272,6 +272,21 @@ TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
     EXPECT_EQ(hotbar.get_item(7), &battery->item);
     EXPECT_TRUE(options.slot_names[4].empty() && options.slot_names[7] == "battery_small");
 
+    // A cancelled drag puts the item back.
+    panels->on_mouse_button(0, press_action);
+    press();
+    tick();
+    move_to(slot_pointer(4));
+    EXPECT_EQ(hotbar.get_item(7), nullptr);
+    EXPECT_TRUE(panels->panel->drag_icon->cancel(ui));
+    EXPECT_FALSE(panels->panel->drag_icon->cancel(ui));
+    panels->on_mouse_button(0, 0);
+    release_press();
+    tick();
+    EXPECT_EQ(hotbar.get_item(4), nullptr);
+    EXPECT_EQ(hotbar.get_item(7), &battery->item);
+    move_to(slot_pointer(7));
+
     // A click within one tick, then a drag in the world.
     panels->on_mouse_button(0, press_action);
     press();

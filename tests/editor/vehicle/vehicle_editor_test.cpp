@@ -1278,7 +1278,7 @@ TEST_F(vehicle_editor, cancel_abandons_a_drag_and_takes_back_a_paint_stroke)
         editor.on_mouse_button(0, true);
         point_at({3, 0, 1});
         EXPECT_TRUE(editor.cancel());
-        EXPECT_FALSE(editor.cancel());
+        EXPECT_FALSE(editor.cancel_drag());
         point_at({2, 0, 1});
         editor.on_mouse_button(0, false);
         EXPECT_EQ(describe(), before);

@@ -106,19 +106,31 @@ bool mm_ui::press(const mm_ui_element* pointed, const mm_vec2* point)
 
 bool mm_ui::release_press(const mm_ui_element* pointed, const mm_vec2* point)
 {
+    const bool is_cancelled = std::exchange(is_drag_cancelled, false);
     mm_ui_element* const released = context.focus_element;
     if (!released)
-        return false;
+        return is_cancelled;
     if (released != pointed)
         released->is_hovered = false;
     released->is_pressed = false;
-    released->on_release(context, point ? *point - released->get_absolute_position() : mm_vec2());
+    if (!is_cancelled)
+        released->on_release(context, point ? *point - released->get_absolute_position() : mm_vec2());
+    return true;
+}
+
+bool mm_ui::cancel_drag()
+{
+    mm_ui_element* const dragged = is_select_held ? context.focus_element : nullptr;
+    if (!dragged || !dragged->is_pressed || !dragged->cancel_drag(context))
+        return false;
+    dragged->is_pressed = false;
+    is_drag_cancelled = true;
     return true;
 }
 
 void mm_ui::clear_interaction()
 {
-    is_select_held = false; // Whatever takes the input now also receives the release.
+    is_select_held = is_drag_cancelled = false; // Whatever takes the input now also receives the release.
     context.set_focus(nullptr);
     context.set_hover(nullptr);
 }
@@ -355,6 +367,8 @@ bool mm_ui::handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, 
     context.gamepad_flags = flags;
     context.is_navigating = true;
     const bool is_press = action == press_action;
+    if (is_press && flags & ui_gamepad_back && cancel_drag())
+        return true;
     if (mm_ui_element* const tabs = is_press ? get_tab_target() : nullptr)
     {
         if (flags & ui_gamepad_tab_left)
@@ -383,6 +397,8 @@ bool mm_ui::handle_char(uint32_t character)
 
 bool mm_ui::handle_key(int32_t key, int32_t action)
 {
+    if (key == key_escape && action == press_action && cancel_drag())
+        return true;
     if (key == key_escape && action == press_action && context.escape_action != 0)
     {
         context.actions.push_back(std::exchange(context.escape_action, 0));

@@ -87,10 +87,12 @@ private:
     void step_with_scroll_stick();
     bool press(const mm_ui_element* pointed, const mm_vec2* point); // `point` is null for a gamepad press.
     bool release_press(const mm_ui_element* pointed, const mm_vec2* point);
+    bool cancel_drag(); // Returns false if no element is dragged.
 
     mm_vec2 last_point; // below the mouse pointer
     bool is_select_held = false;
-    bool is_stick_rearmed = true; // The stick has returned to its center since the last step.
+    bool is_drag_cancelled = false; // The release of the button that is held has no effect.
+    bool is_stick_rearmed = true;   // The stick has returned to its center since the last step.
     float scroll_stick = 0;
     uint32_t updates_to_step = 0; // with the scroll stick
     uint32_t last_update_ms = 0;

@@ -88,6 +88,9 @@ public:
     virtual void on_select_end(mm_ui_draw_context& ui) {}
     virtual void on_press(mm_ui_draw_context& ui, mm_vec2 point) {}
     virtual void on_release(mm_ui_draw_context& ui, mm_vec2 point) {}
+    // For Escape while the element is pressed: takes back what the press has changed so far. The root then releases the
+    // element without on_release. Returns false if the press changes nothing before its release.
+    virtual bool cancel_drag(mm_ui_draw_context& ui) { return false; }
     virtual bool handle_char(mm_ui_draw_context& ui, uint32_t character) { return false; }
     virtual bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) { return false; }
     virtual bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action)

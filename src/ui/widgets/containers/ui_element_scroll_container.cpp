@@ -23,6 +23,7 @@ public:
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
     {
+        drag_start = position.y;
         if (point.y < 0 || point.y > size.y)
         {
             position.y += point.y - size.y / 2;
@@ -35,6 +36,12 @@ public:
             return c_ui_element_composite_ext::on_pointer_move(ui, point, moved, wheel_steps);
         position.y += moved.y;
         listener->on_child_drag(ui, *this, 0);
+    }
+    bool cancel_drag(mm_ui_draw_context& ui) override
+    {
+        position.y = drag_start;
+        listener->on_child_drag(ui, *this, 0);
+        return true;
     }
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override
     {
@@ -49,6 +56,7 @@ public:
 
 private:
     c_ui_element_capsule_vertical* capsule = nullptr;
+    float drag_start = 0;
 };
 
 // Covers the container below the items, so that the wheel also works over empty space.

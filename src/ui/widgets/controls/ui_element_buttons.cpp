@@ -214,6 +214,8 @@ void c_ui_element_drag_button::move(mm_ui_draw_context& ui, float distance)
 
 void c_ui_element_drag_button::on_press(mm_ui_draw_context& ui, mm_vec2 point)
 {
+    drag_start = position.x;
+    is_cancelled = false;
     if (is_enabled() && (point.x < 0 || point.x > size.x))
         move(ui, point.x - size.x / 2);
     c_ui_element_point_button::on_press(ui, point);
@@ -226,6 +228,14 @@ void c_ui_element_drag_button::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 p
         c_ui_element_point_button::on_pointer_move(ui, point, moved, wheel_steps); // The wheel scrolls the page.
     else if (is_enabled())
         move(ui, moved.x);
+}
+
+bool c_ui_element_drag_button::cancel_drag(mm_ui_draw_context& ui)
+{
+    is_cancelled = true;
+    move(ui, drag_start - position.x);
+    on_select_begin(ui); // It no longer looks pressed.
+    return true;
 }
 
 // ---- Rectangle buttons ----

@@ -132,9 +132,14 @@ public:
 
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
+    bool cancel_drag(mm_ui_draw_context& ui) override;
+    bool is_drag_cancelled() const { return is_cancelled; } // the last one
 
 private:
     void move(mm_ui_draw_context& ui, float distance);
+
+    float drag_start = 0;
+    bool is_cancelled = false;
 };
 
 class c_ui_element_rectangle_button final : public c_ui_element_button

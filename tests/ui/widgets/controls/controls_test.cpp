@@ -1,5 +1,6 @@
 #include <span>
 
+#include "platform/input/key_codes.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/controls/ui_element_toggle.h"
@@ -224,6 +225,28 @@ TEST_F(controls, a_press_on_a_track_moves_the_handle_there)
     click(range, {0.2f, 0});
     EXPECT_NEAR(range.lower.get_value(range.range), 0.3f, 1e-5f);
     EXPECT_NEAR(range.upper.get_value(range.range), 0.7f, 1e-5f);
+}
+
+TEST_F(controls, escape_takes_back_the_drag_before_it_closes_the_page)
+{
+    auto& slider = page->add<c_ui_element_slider>(ui, {}, {1.1f, 0.1f}, centre, c_slider_range{});
+    click(slider, {0.25f, 0});
+    point_at(slider, {-0.25f, 0});
+    press();
+    move_pointer({-0.1f, 0});
+    EXPECT_NEAR(slider.get_value(), 0.15f, 1e-5f);
+    constexpr uint32_t close_action = 5;
+    ui.escape_action = close_action;
+    EXPECT_TRUE(root.handle_key(key_escape, press_action));
+    EXPECT_NEAR(slider.get_value(), 0.75f, 1e-5f);
+    move_pointer({0.1f, 0});
+    EXPECT_NEAR(slider.get_value(), 0.75f, 1e-5f);
+    EXPECT_TRUE(root.handle_mouse_button(pointer, 0, 0)) << "the world below would get the release";
+    EXPECT_EQ(take_actions(), action_list());
+    EXPECT_TRUE(root.handle_key(key_escape, press_action));
+    EXPECT_EQ(take_actions(), action_list{close_action});
+    drag(slider, {-0.2f, 0}, {-0.1f, 0});
+    EXPECT_NEAR(slider.get_value(), 0.2f, 1e-5f) << "the next drag works";
 }
 
 TEST_F(controls, the_wheel_over_a_slider_scrolls_the_list)
