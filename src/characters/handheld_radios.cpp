@@ -29,7 +29,7 @@ c_handheld_transceiver::~c_handheld_transceiver()
 void c_handheld_transceiver::tune(const c_scene_object_character& holder, const c_item_data& item)
 {
     const uint64_t account = holder.record->char_steam_id;
-    entry.owner.account = account == UINT64_MAX ? 0 : account;
+    entry.owner_key = entry.owner.account = account == UINT64_MAX ? 0 : account;
     entry.position = holder.get_head_position();
     entry.channel = static_cast<uint32_t>(item.uses);
     entry.power = clamped(item.oxygen / get_item_definition(item.item).full_amount, 0.0f, 1.0f);

@@ -73,6 +73,7 @@ struct player_sensor_entry
     uint32_t vehicle_id = 0; // The vehicle that the sensor and the characters must be on; 0 for none.
     uint32_t body_id = 0;
     uint32_t compartment_index = 0;
+    uint64_t owner_key = 0; // of the sensor's vehicle, see c_search_turns
 };
 
 struct c_scene_audio_capture

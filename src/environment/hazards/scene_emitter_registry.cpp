@@ -48,6 +48,7 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
 
     for (c_search_turns& turns : search_turns)
         turns.begin_tick();
+    counting_sensors.clear();
     release_unowned(logic_part_entries);
     release_unowned(heat_sources);
     release_unowned(fire_sources);
@@ -146,15 +147,15 @@ void c_scene_emitter_registry::serialize_env_data(mm_archive& archive)
 
 // ---- Searching ----
 
-bool c_scene_emitter_registry::may_sample_heat(e_emitter_search search)
+bool c_scene_emitter_registry::may_sample_heat(uint64_t owner_key, e_emitter_search search)
 {
     const uint32_t flares = particles ? particles->flare_effects.size() : 0;
-    return get_turns(search).take(heat_sources.size() + fire_sources.size() + flares);
+    return get_turns(search).take(owner_key, heat_sources.size() + fire_sources.size() + flares);
 }
 
-bool c_scene_emitter_registry::may_sample_radiation(e_emitter_search search)
+bool c_scene_emitter_registry::may_sample_radiation(uint64_t owner_key, e_emitter_search search)
 {
-    return get_turns(search).take(radiation_sources.size());
+    return get_turns(search).take(owner_key, radiation_sources.size());
 }
 
 // ---- Adding ----
@@ -283,23 +284,23 @@ float c_scene_emitter_registry::sample_max_intensity(const mm_vec3d& point) cons
 
 void c_scene_emitter_registry::reset_sensor_counts()
 {
-    const uint32_t affordable = max_pair_tests / max(std::exchange(counted_characters, 0), 1u);
-    first_counting_sensor += counting_sensors;
-    if (affordable >= logic_part_entries.size() || first_counting_sensor >= logic_part_entries.size())
-        first_counting_sensor = 0;
-    counting_sensors = min(max(affordable, 1u), logic_part_entries.size() - first_counting_sensor);
-    for (uint32_t i = 0; i < counting_sensors; ++i)
-        logic_part_entries[first_counting_sensor + i]->count = 0;
+    const uint32_t characters = std::exchange(counted_characters, 0);
+    counting_sensors.clear();
+    for (const mm_shared_ptr<player_sensor_entry>& sensor : logic_part_entries)
+    {
+        if (!get_turns(e_emitter_search::players).take(sensor->owner_key, characters))
+            continue;
+        sensor->count = 0;
+        counting_sensors.push_back(sensor);
+    }
 }
 
 void c_scene_emitter_registry::count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id,
                                                uint32_t body_id, uint32_t compartment_index)
 {
     ++counted_characters;
-    const uint32_t end = min(first_counting_sensor + counting_sensors, logic_part_entries.size());
-    for (uint32_t i = first_counting_sensor; i < end; ++i)
+    for (const mm_shared_ptr<player_sensor_entry>& sensor : counting_sensors)
     {
-        const mm_shared_ptr<player_sensor_entry>& sensor = logic_part_entries[i];
         const bool is_wanted = kind < 32 && sensor->mask >> kind & 1;
         const bool shares_location =
             sensor->vehicle_id == vehicle_id &&

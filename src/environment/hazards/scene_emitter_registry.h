@@ -77,7 +77,9 @@ enum class e_emitter_search
     heat_at_characters,
     radiation, // by sensors
     radiation_at_characters,
-    tools, // the parts that they repair or press
+    tools,   // the parts that they repair or press
+    funnels, // the pieces that they collect
+    players, // by player sensors
     count
 };
 
@@ -93,9 +95,10 @@ public:
     void serialize_env_data(mm_archive& archive);
 
     c_search_turns& get_turns(e_emitter_search search) { return search_turns[static_cast<size_t>(search)]; }
-    // Return whether it is the caller's turn to call get_local_temperature or get_radiation_level.
-    bool may_sample_heat(e_emitter_search search = e_emitter_search::heat);
-    bool may_sample_radiation(e_emitter_search search = e_emitter_search::radiation);
+    // Return whether it is the turn of one of the owner's searchers to call get_local_temperature or
+    // get_radiation_level.
+    bool may_sample_heat(uint64_t owner_key, e_emitter_search search = e_emitter_search::heat);
+    bool may_sample_radiation(uint64_t owner_key, e_emitter_search search = e_emitter_search::radiation);
 
     // ---- Adding entries. The caller keeps the returned handle for as long as the entry should exist ----
 
@@ -118,7 +121,7 @@ public:
 
     // Player sensors: once per tick, reset the counts and then count every live character. `kind` is its e_char_type,
     // and the last three arguments name its compartment, with a vehicle id of 0 outside. If there are too many sensors,
-    // each tick updates the next ones.
+    // they take turns.
     void reset_sensor_counts();
     void count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id, uint32_t body_id,
                          uint32_t compartment_index);
@@ -160,7 +163,7 @@ private:
 
     uint32_t water_check_countdown = 0; // Ticks until fires are next tested for submersion.
     std::array<c_search_turns, static_cast<size_t>(e_emitter_search::count)> search_turns;
-    uint32_t tick = 0;                                        // counts the updates
-    uint32_t first_counting_sensor = 0, counting_sensors = 0; // The player sensors that this tick updates.
-    uint32_t counted_characters = 0;                          // In this tick.
+    uint32_t tick = 0;                                                // counts the updates
+    std::vector<mm_shared_ptr<player_sensor_entry>> counting_sensors; // The player sensors that this tick updates.
+    uint32_t counted_characters = 0;                                  // In this tick.
 };

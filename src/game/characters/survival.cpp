@@ -233,7 +233,7 @@ void c_survival_step::update_warmth()
     constexpr float max_warmth = 5;
 
     const bool is_insulated = wears(c_item_data::inventory_outfit_arctic);
-    if (scene.env_data->may_sample_heat(e_emitter_search::heat_at_characters))
+    if (scene.env_data->may_sample_heat(0, e_emitter_search::heat_at_characters))
         character.ambient_temperature =
             get_local_temperature(position, *scene.env_data, *scene.ocean, *scene.weather, character.is_sheltered);
     const float difference = character.ambient_temperature + (is_insulated ? 25 : 0) - record.pseudo_temp;
@@ -254,7 +254,7 @@ void c_survival_step::update_warmth()
 
 void c_survival_step::absorb_radiation()
 {
-    if (scene.env_data->may_sample_radiation(e_emitter_search::radiation_at_characters))
+    if (scene.env_data->may_sample_radiation(0, e_emitter_search::radiation_at_characters))
         character.radiation = get_character_radiation(scene, character);
     const float exposure = character.radiation * (wears(c_item_data::inventory_outfit_hazmat) ? 0.05f : 1);
     record.pseudo_radiation = clamped(record.pseudo_radiation + (exposure + radiation_rate) * seconds, 0.0f, 100.0f);

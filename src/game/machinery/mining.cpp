@@ -9,6 +9,7 @@
 #include "network/requests/equipment_requests.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -75,14 +76,11 @@ void update_mineral_mining(c_scene& scene, mm_network_api& network)
 
 void collect_loose_resources(c_scene& scene, mm_network_api& network)
 {
-    const auto& funnels = scene.env_data->steam_entries;
-    const uint32_t piece_count = scene.env_data->object_points.size();
-    const uint32_t affordable = min(funnels.size(), 1 + max_pair_tests / max(piece_count, 1u));
-    const uint64_t first = affordable < funnels.size() ? uint64_t{network.network_tick} * affordable : 0;
-    for (uint32_t i = 0; i < affordable; ++i)
+    c_search_turns& turns = scene.env_data->get_turns(e_emitter_search::funnels);
+    for (const mm_shared_ptr<c_scene_steam_entry>& funnel : scene.env_data->steam_entries)
     {
-        const mm_shared_ptr<c_scene_steam_entry>& funnel = funnels[static_cast<uint32_t>((first + i) % funnels.size())];
-        if (!funnel || !funnel->component)
+        if (!funnel || !funnel->component ||
+            !turns.take(funnel->component->body->vehicle->get_owner_key(), scene.env_data->object_points.size()))
             continue;
         const mm_mat4d to_funnel = mat4d_inverse(funnel->transform);
         for (const mm_shared_ptr<c_scene_object_point>& piece : scene.env_data->object_points)

@@ -99,7 +99,8 @@ void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_to
     update_held_component(scene, network, tool, /*exists*/ true);
     const bool has_effect = tool.mode == tool.repair || tool.pressed;
     c_search_turns& turns = scene.env_data->get_turns(e_emitter_search::tools);
-    if (tool.pressed == tool.pressed_before || (has_effect && !turns.take(c_search_turns::tests_per_ray)))
+    if (tool.pressed == tool.pressed_before ||
+        (has_effect && !turns.take(tool.owner_key, c_search_turns::tests_per_ray)))
         return;
     tool.pressed_before = tool.pressed;
     if (!has_effect)

@@ -47,7 +47,7 @@ void logic_block::update_laser_distance_sensor(block& gate, const c_component_ti
     }
 
     constexpr size_t cost = max_pair_tests / 2500; // which is how many lasers a tick updates
-    if (context.emitters.get_turns(e_emitter_search::lasers).take(cost))
+    if (context.emitters.get_turns(e_emitter_search::lasers).take(context.owner_key, cost))
     {
         gate.output_float_1.value = emits ? 4000 : 500;
         const mm_mat4d frame = gate.get_world_transform() * gate.get_laser_frame();
@@ -74,7 +74,7 @@ void c_scene_vehicle_component_logic_gate::post_update(const c_component_tick& c
     if (gate_type != e_logic_gate_type::logic_gate_laser_point_sensor || damage > 1)
         return;
     c_search_turns& turns = context.emitters.get_turns(e_emitter_search::laser_points);
-    if (!turns.take(context.emitters.laser_points.size()))
+    if (!turns.take(context.owner_key, context.emitters.laser_points.size()))
         return;
     const float range = full_range * input_electric.draw_power(sensor_consumption);
     const mm_vec3 axis = get_world_axis(up_axis);

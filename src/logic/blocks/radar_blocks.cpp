@@ -69,7 +69,8 @@ void update_radar_sensor(block& gate, const c_component_tick& context)
     const bool is_working =
         has_radar_power(gate, subtype) && is_in_working_medium(gate.get_world_position(), context.ocean, is_sonar);
     const std::vector<c_signal_source>* const sources = is_working ? &collect_radar_sources(context) : nullptr;
-    if (sources && !context.emitters.get_turns(e_emitter_search::radar_targets).take(sources->size()))
+    if (sources &&
+        !context.emitters.get_turns(e_emitter_search::radar_targets).take(context.owner_key, sources->size()))
         return;
     gate.output_bool.value = false;
     gate.output_float_1.value = gate.output_float_2.value = gate.output_float_3.value = gate.output_float_4.value = 0;

@@ -203,7 +203,8 @@ void update_temperature_sensor(block& gate, const c_component_tick& context)
     gate.output_float_1.value = 0;
     if (gate.damage != 0)
         return;
-    if (context.tick % sample_interval == 0 && (gate.compartment || context.emitters.may_sample_heat()))
+    if (context.tick % sample_interval == 0 &&
+        (gate.compartment || context.emitters.may_sample_heat(context.owner_key)))
     {
         const float sample = gate.compartment ? gate.compartment->contents.temp
                                               : get_local_temperature(gate.get_world_position(), context.emitters,
@@ -217,7 +218,7 @@ void update_temperature_sensor(block& gate, const c_component_tick& context)
 
 void update_radiation_sensor(block& gate, const c_component_tick& context)
 {
-    if (gate.damage != 0 || context.emitters.may_sample_radiation())
+    if (gate.damage != 0 || context.emitters.may_sample_radiation(context.owner_key))
         gate.output_float_1.value =
             gate.damage != 0 ? 0
                              : get_radiation_level(gate.get_world_position(), context.emitters, gate.compartment,

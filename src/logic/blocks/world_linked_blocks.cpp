@@ -53,6 +53,7 @@ void update_player_sensor(block& gate, const c_component_tick& context)
     {
         gate.sensor_entry = context.emitters.add_logic_part_entry();
         gate.sensor_entry->mask = get_detection_mask(gate.sensor_type);
+        gate.sensor_entry->owner_key = context.owner_key;
     }
     player_sensor_entry& entry = *gate.sensor_entry;
     if (gate.sensor_mode <= e_player_sensor_mode::hemisphere)
@@ -121,7 +122,7 @@ void update_transponder(block& gate, const c_component_tick& context)
     if (gate.input_bool_1_val && draw_sensor_power(gate))
     {
         if (!entry && !context.emitters.get_turns(e_emitter_search::transponder_register)
-                           .take(context.emitters.transponders.size()))
+                           .take(context.owner_key, context.emitters.transponders.size()))
             return;
         if (!entry)
             entry = context.emitters.get_transponder(static_cast<int32_t>(context.vehicle_id),
@@ -150,7 +151,8 @@ void update_transponder_locator(block& gate, const c_component_tick& context)
         return;
     }
 
-    if (context.emitters.get_turns(e_emitter_search::transponders).take(context.emitters.transponders.size()))
+    if (context.emitters.get_turns(e_emitter_search::transponders)
+            .take(context.owner_key, context.emitters.transponders.size()))
     {
         const mm_vec3d position = gate.get_world_position();
         gate.locator_signal = 0;

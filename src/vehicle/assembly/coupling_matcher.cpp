@@ -79,6 +79,7 @@ bool is_on_rail(const connector& gripper, const connector& rail)
 
 void c_coupling_matcher::match_connectors()
 {
+    turns.begin_tick();
     std::vector<c_matched_coupling> connectors, grippers, docks, reactor_parts;
     for (connector* part : vehicles.connectors)
         if (const e_connector_type type = part->get_connector_type(); type != e_connector_type::rail)
@@ -168,22 +169,19 @@ void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free
     }
 
     mm_ring_queue<tree_type::item*> runs;
-    uint32_t tests = 0;
-    const size_t first = get_first_tested(free_couplings.size(), tick);
-    for (size_t i = 0; i < free_couplings.size() && tests < max_pair_tests; ++i)
+    for (const c_matched_coupling& own : free_couplings)
     {
-        const c_matched_coupling& own = free_couplings[(first + i) % free_couplings.size()];
-        if (own.component->get_partner())
+        if (!turns.take(own.component->body->vehicle->get_owner_key(), 1) || own.component->get_partner())
             continue;
         runs.clear();
         tree.query_box(runs, own.pull->point, own.pull->point);
-        tests += runs.size();
+        turns.add_tests(runs.size());
         for (const tree_type::item* near : runs)
         {
             const std::span<const c_matched_coupling> others = near->payload.couplings;
             if (others.front().component->body == own.component->body)
                 continue;
-            tests += static_cast<uint32_t>(others.size());
+            turns.add_tests(others.size());
             for (const c_matched_coupling& other : others)
             {
                 const mm_vec3d way = other.pull->point - own.pull->point;
@@ -263,14 +261,13 @@ void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& g
         }
 
     mm_ring_queue<tree_type::item*> rails;
-    uint32_t tests = 0;
-    const size_t first = get_first_tested(grippers.size(), tick);
-    for (size_t i = 0; i < grippers.size() && tests < max_pair_tests; ++i)
+    for (const c_matched_coupling& gripper : grippers)
     {
-        const c_matched_coupling& gripper = grippers[(first + i) % grippers.size()];
+        if (!turns.take(gripper.component->body->vehicle->get_owner_key(), 1))
+            continue;
         rails.clear();
         tree.query_box(rails, gripper.pull->point, gripper.pull->point);
-        tests += rails.size();
+        turns.add_tests(rails.size());
         for (const tree_type::item* rail : rails)
             if (rail->payload->body != gripper.component->body &&
                 is_on_rail(*gripper.component->as_connector(), *rail->payload))

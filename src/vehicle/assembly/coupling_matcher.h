@@ -11,6 +11,7 @@
 #include <vector>
 
 class c_scene_vehicle_component_dynamic_base;
+class c_search_turns;
 class c_vehicle_local_container;
 class mm_network_api;
 class mm_physics_scene;
@@ -39,8 +40,8 @@ class c_coupling_matcher
 {
 public:
     c_coupling_matcher(c_vehicle_local_container& vehicles, mm_physics_scene& physics, mm_network_api& network,
-                       uint32_t tick)
-        : vehicles(vehicles), physics(physics), network(network), tick(tick)
+                       c_search_turns& turns)
+        : vehicles(vehicles), physics(physics), network(network), turns(turns)
     {
     }
 
@@ -62,5 +63,5 @@ private:
     c_vehicle_local_container& vehicles;
     mm_physics_scene& physics;
     mm_network_api& network;
-    const uint32_t tick;
+    c_search_turns& turns;
 };

@@ -1,6 +1,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
 #include "foundation/math/values.h"
+#include "logic/lua/script_account.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/local_player_rights.h"
@@ -34,6 +35,11 @@ template <class function> bool unite_body_boxes(const c_scene_vehicle& vehicle, 
 
 c_scene_vehicle::c_scene_vehicle(const mm_mat4d& initial_transform) : transform(initial_transform) {}
 c_scene_vehicle::~c_scene_vehicle() = default;
+
+uint64_t c_scene_vehicle::get_owner_key() const
+{
+    return script_account && script_account->owner != 0 ? script_account->owner : vehicle_id;
+}
 
 c_scene_vehicle_body* c_scene_vehicle::find_body_by_id(uint32_t body_id) const
 {

@@ -212,6 +212,9 @@ public:
     bool get_bounds(mm_aabb& bounds) const;       // in the vehicle's frame, meters
     bool get_voxel_bounds(mm_aabb& bounds) const; // in voxels
     void update_body_bounds();
+    // Returns whose share of a tick the vehicle uses: the account of the player who bought it, or else the vehicle's
+    // id. Clients don't know the accounts.
+    uint64_t get_owner_key() const;
     // Returns true if a character sits in a seat or is on a ladder.
     bool has_occupant() const;
     bool is_burning() const;

@@ -21,7 +21,6 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
-#include "vehicle/framework/work_share.h"
 #include "world_objects/pseudo_objects/detach.h"
 
 #include <limits>
@@ -335,7 +334,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
         logic->run(); // not worth waking the thread
     else
         logic_thread->push_task(logic.get());
-    find_hosts(services.tick);
+    find_hosts();
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
@@ -351,9 +350,9 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     for (const c_scene_vehicle_component_base* component : std::exchange(ignition_requests, {}))
         component->body->fire.ignite_component(component->body->simulation, *component);
 
-    relay_radio_signals(services.machinery.radios, services.tick);
-    pair_belt_feeds(belt_feed_weapons);
-    c_coupling_matcher(*this, services.physics, services.network, services.tick).match_connectors();
+    relay_radio_signals(services.machinery.radios, radio_turns);
+    pair_belt_feeds(belt_feed_weapons, belt_turns);
+    c_coupling_matcher(*this, services.physics, services.network, coupling_turns).match_connectors();
     tick_thread->wait_until_idle();
     run_step([&](c_scene_vehicle& vehicle) { vehicle.finish_tick(services); });
     contact_effects.clear();
@@ -404,7 +403,7 @@ mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
 
 // A body inside a compartment of a larger body floats on that compartment's water from the next tick on. If several
 // bodies contain it, the smallest one is the host.
-void c_vehicle_local_container::find_hosts(uint32_t tick) const
+void c_vehicle_local_container::find_hosts()
 {
     struct possible_host
     {
@@ -437,18 +436,19 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
     for (possible_host& host : hosts)
         host.farthest_end = farthest_end = std::max(farthest_end, host.bounds.max.x);
 
-    size_t tests = 0;
-    const size_t first = bodies.empty() ? 0 : get_first_tested(bodies.size(), tick);
-    for (size_t i = 0; i < bodies.size() && tests < max_pair_tests; ++i) // the others keep their hosts
+    host_turns.begin_tick();
+    for (c_scene_vehicle_body* const searcher : bodies)
     {
-        c_scene_vehicle_body& body = *bodies[(first + i) % bodies.size()];
+        if (!host_turns.take(searcher->vehicle->get_owner_key(), 1))
+            continue; // it keeps its host
+        c_scene_vehicle_body& body = *searcher;
         const mm_vec3d& position = body.physics_object->transform.columns[3].xyz;
         body.is_hosted = false;
         uint32_t host_size = UINT32_MAX;
         for (auto near = std::ranges::lower_bound(hosts, position.x, {}, &possible_host::farthest_end);
              near != hosts.end() && near->bounds.min.x <= position.x; ++near)
         {
-            ++tests;
+            host_turns.add_tests(1);
             const c_scene_vehicle_body& host = *near->body;
             float level;
             uint32_t room;

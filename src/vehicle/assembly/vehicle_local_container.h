@@ -14,6 +14,7 @@
 #include "foundation/string.h"
 #include "foundation/threads/job_list.h"
 #include "vehicle/assembly/part_event_limit.h"
+#include "vehicle/framework/work_share.h"
 #include <map>
 
 class c_particle_water_trail_list;
@@ -262,12 +263,13 @@ private:
     using vehicle_times = std::vector<std::pair<c_scene_vehicle*, uint64_t>>; // nanoseconds
     template <class function> vehicle_times time_step(function step) const;
     static void add_times(const vehicle_times& times);
-    void find_hosts(uint32_t tick) const;
+    void find_hosts();
     void collect_hulls();
     void collect_contact_effects(const c_scene_vehicle_body& body);
 
     class logic_task;
 
+    c_search_turns host_turns, radio_turns, belt_turns, coupling_turns;
     std::unique_ptr<mm_thread_task_set_priority> priority_tasks[2];
     std::unique_ptr<mm_task_thread> tick_thread;
     std::unique_ptr<mm_task_thread> logic_thread;

@@ -22,7 +22,8 @@ c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& wo
             is_invulnerable,
             is_no_sleep,
             is_static,
-            script_account};
+            script_account,
+            get_owner_key()};
 }
 
 void c_scene_vehicle::begin_body_ticks(const c_vehicle_tick_services& world, std::vector<mm_thread_task*>& tasks)
@@ -42,9 +43,8 @@ void c_scene_vehicle::begin_scripts()
 {
     if (!script_account)
         script_account = std::make_shared<c_script_account>();
-    if (!script_account->share) // scripts of a vehicle without an owner count as those of a player of their own
-        script_account->join(
-            get_script_schedule().get_share(script_account->owner != 0 ? script_account->owner : vehicle_id));
+    if (!script_account->share)
+        script_account->join(get_script_schedule().get_share(get_owner_key()));
     script_account->refill();
 }
 
@@ -100,7 +100,7 @@ void c_scene_vehicle::finish_tick(const c_vehicle_tick_services& world)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->finish_tick(world.physics, {world.ocean, world.weather, world.oil_spill, world.emitters,
-                                          static_cast<int32_t>(vehicle_id), world.tick});
+                                          static_cast<int32_t>(vehicle_id), world.tick, get_owner_key()});
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         tick_time += body->take_task_time();
     if (is_switched_off)

@@ -447,7 +447,7 @@ void c_scene_vehicle_body::update_compartment_heat(const c_component_tick& conte
     for (uint32_t i = 0; i < simulation.compartments.size(); ++i)
     {
         c_vehicle_compartment& compartment = *simulation.compartments[i];
-        if ((i + context.tick) % sample_interval == 0 && context.emitters.may_sample_heat())
+        if ((i + context.tick) % sample_interval == 0 && context.emitters.may_sample_heat(context.owner_key))
         {
             const mm_vec3d center = simulation.get_world_transform() * vec3d_init_from_vec3(compartment.centroid);
             compartment.temperature_target.set_target(

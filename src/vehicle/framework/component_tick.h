@@ -92,4 +92,5 @@ struct c_component_tick : c_vehicle_tick_services
     bool is_no_sleep = false;                         // the vehicle stays loaded without players nearby
     bool is_static = false;                           // the vehicle's first body is fixed
     std::shared_ptr<c_script_account> script_account; // the time and memory budget of the vehicle's scripts
+    uint64_t owner_key = 0;                           // of the vehicle, see c_search_turns
 };

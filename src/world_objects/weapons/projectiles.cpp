@@ -306,12 +306,24 @@ bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_n
     return true;
 }
 
-bool c_scene_projectiles::take_shot(uint32_t tick, uint32_t weight)
+bool c_scene_projectiles::take_shot(uint32_t tick, uint64_t owner_key, uint32_t weight)
 {
     constexpr size_t tests_per_shot = 3000, max_in_flight = 2000; // for about 1,000 shots per second
     if (std::exchange(last_shot_tick, tick) != tick)
+    {
         shots.begin_tick();
-    return projectiles.size() < max_in_flight && shots.take(weight * tests_per_shot);
+        in_flight.clear();
+        for (const c_projectile& projectile : projectiles)
+        {
+            const c_attacker& attacker = projectile.attacker;
+            ++in_flight[attacker.account != 0 ? attacker.account : attacker.vehicle_id];
+        }
+    }
+    uint32_t& own = in_flight[owner_key];
+    if (own >= max_in_flight / in_flight.size() || !shots.take(owner_key, weight * tests_per_shot))
+        return false;
+    ++own;
+    return true;
 }
 
 void c_scene_projectiles::update_projectiles(c_scene& scene, mm_network_api& network)

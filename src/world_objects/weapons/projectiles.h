@@ -4,6 +4,8 @@
 // only the server turns the impacts into damage (see explosions.h). Nothing here is saved.
 #pragma once
 
+#include <map>
+
 #include "audio/audio_positional_manager.h"
 #include "foundation/containers/ring_queue.h"
 #include "foundation/containers/shared_ptr.h"
@@ -108,9 +110,9 @@ public:
     void apply_projectile_hit(const c_projectile& projectile, mm_physics_scene_object* hit_object,
                               const mm_vec3d& point, const mm_vec3& normal, const mm_vec3& direction);
 
-    // Returns whether a vehicle's gun or launcher may fire now. If too many want to, they take turns. The weight is
-    // what it costs, compared with a gun's shot.
-    bool take_shot(uint32_t tick, uint32_t weight = 1);
+    // Returns whether a gun or launcher of the owner's vehicles may fire now. If too many want to, they take turns.
+    // The weight is what it costs, compared with a gun's shot.
+    bool take_shot(uint32_t tick, uint64_t owner_key, uint32_t weight = 1);
     void update_projectiles(c_scene& scene, mm_network_api& network);
     // Turns the pending ejections into cartridge objects and sends them to the players. Server only.
     void spawn_ejected_cartridges(c_scene& scene, mm_network_api& network);
@@ -130,6 +132,7 @@ private:
 
     c_shot_targets targets; // of the players' shots in this tick; only on the server
     c_search_turns shots;
+    std::map<uint64_t, uint32_t> in_flight; // projectiles by owner, as of the last shot's tick
     uint32_t last_shot_tick = 0;
     c_physics_user_record sphere_owner = {.kind = e_physics_user::projectile};
 };

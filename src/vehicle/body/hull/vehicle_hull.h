@@ -56,6 +56,7 @@ struct c_vehicle_hull_surroundings
     c_scene_emitter_registry& emitters;
     int32_t vehicle_id = -1;
     uint32_t tick = 0;
+    uint64_t owner_key = 0; // of the vehicle, see c_search_turns
 };
 
 class c_vehicle_hull

@@ -96,7 +96,7 @@ float flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level,
         contents.vol[fluid_oil] -= surroundings.oil_spill.add_oil(-oil, surroundings.vehicle_id, door.center);
     contents.update_total();
 
-    if (is_temperature_due && surroundings.emitters.may_sample_heat())
+    if (is_temperature_due && surroundings.emitters.may_sample_heat(surroundings.owner_key))
         room.temperature_target.set_target(
             get_local_temperature(door.center, surroundings.emitters, surroundings.ocean, surroundings.weather, false));
     room.temperature_target.update();

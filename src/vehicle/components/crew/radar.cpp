@@ -79,8 +79,8 @@ void c_scene_vehicle_component_radar::update(const c_component_tick& context)
         power > 0.01f && is_in_working_medium(get_world_position(), context.ocean, /*is_sonar*/ false);
     if (is_working && sweep_mode == e_radar_sweep_mode::rotating)
         sweep_angle = std::remainder(sweep_angle + definition->settings->radar_speed, 1.0f);
-    if (is_working &&
-        !context.emitters.get_turns(e_emitter_search::radar_targets).take(collect_radar_sources(context).size()))
+    if (is_working && !context.emitters.get_turns(e_emitter_search::radar_targets)
+                           .take(context.owner_key, collect_radar_sources(context).size()))
         return;
     contacts.clear();
     if (is_working)
@@ -149,8 +149,8 @@ void c_scene_vehicle_component_sonar::update(const c_component_tick& context)
     const mm_vec3d position = get_world_position();
     is_pinging = ping_input.value && power > 0.01f;
     const bool is_listening = power > 0.01f && position.y < get_surrounding_water_level(*body, position, context.ocean);
-    if (is_listening &&
-        !context.emitters.get_turns(e_emitter_search::noises).take(context.emitters.engine_noises.size()))
+    if (is_listening && !context.emitters.get_turns(e_emitter_search::noises)
+                             .take(context.owner_key, context.emitters.engine_noises.size()))
         return;
     contacts.clear();
     if (is_listening)

@@ -65,7 +65,7 @@ void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& co
     constexpr float launch_speed = 50; // m/s
     constexpr uint32_t weight = 8;     // each flare is an object that the players see
     if (is_used || !read_bool(0) || get_condition() == 0 ||
-        (g_is_server && !context.projectiles.take_shot(context.tick, weight)))
+        (g_is_server && !context.projectiles.take_shot(context.tick, context.owner_key, weight)))
         return;
     is_used = true;
     if (!g_is_server)

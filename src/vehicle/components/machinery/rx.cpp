@@ -10,9 +10,23 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/work_share.h"
 
+namespace
+{
+// What the search for the strongest transmitter reads, in one place. Sorted by the first two.
+struct c_sender
+{
+    uint32_t channel = 0;
+    bool is_video = false;
+    bool has_second_mode = false;
+    float power = 0;
+    float gain = 0;
+    mm_vec3d position;
+    const c_radio_relay_entry* radio = nullptr;
+};
+
 // Returns 1 at no distance and 0 at the edge of the range. Water on the path shortens the range to as little as a
 // quarter.
-static float get_signal_strength(const c_radio_relay_entry& receiver, const c_radio_relay_entry& sender)
+float get_signal_strength(const c_radio_relay_entry& receiver, const c_sender& sender)
 {
     const float range = (sender.power + receiver.power) * receiver.gain * sender.gain;
     const auto low = static_cast<float>(min(receiver.position.y, sender.position.y));
@@ -23,7 +37,7 @@ static float get_signal_strength(const c_radio_relay_entry& receiver, const c_ra
 }
 
 // A null sender clears the receiver's outputs.
-static void deliver_signals(c_radio_relay_entry& receiver, const c_radio_relay_entry* sender, float strength)
+void deliver_signals(c_radio_relay_entry& receiver, const c_radio_relay_entry* sender, float strength)
 {
     const float factor = clamped(2 * strength, 0.0f, 1.0f);
     receiver.sender = sender ? sender->owner : c_radio_owner();
@@ -43,41 +57,57 @@ static void deliver_signals(c_radio_relay_entry& receiver, const c_radio_relay_e
         receiver.strength_output->value = strength;
 }
 
-void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick)
+} // namespace
+
+void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, c_search_turns& turns)
 {
-    constexpr uint32_t mode_flags = c_radio_relay_entry::flag_video | c_radio_relay_entry::flag_second_mode;
-    std::vector<const c_radio_relay_entry*> senders;
+    constexpr size_t senders_per_test = 4; // they take as long
+    turns.begin_tick();
+    std::vector<c_sender> senders;
     for (const c_radio_relay_entry* radio : radios)
     {
         if (radio->is_transmitting())
-            senders.push_back(radio);
+            senders.push_back({radio->channel, (radio->flags & radio->flag_video) != 0,
+                               (radio->flags & radio->flag_second_mode) != 0, radio->power, radio->gain,
+                               radio->position, radio});
     }
-    std::ranges::stable_sort(senders, {}, &c_radio_relay_entry::channel);
-    const size_t first = radios.empty() ? 0 : get_first_tested(radios.size(), tick);
-    uint32_t tests = 0;
-    for (size_t i = 0; i < radios.size() && tests < max_pair_tests; ++i) // the others keep what they received last
+    const auto get_kind = [](const c_sender& sender) { return std::pair(sender.channel, sender.is_video); };
+    std::ranges::stable_sort(senders, {}, get_kind);
+
+    for (c_radio_relay_entry* const receiver : radios)
     {
-        c_radio_relay_entry* const receiver = radios[static_cast<uint32_t>((first + i) % radios.size())];
+        const bool is_video = receiver->flags & receiver->flag_video;
+        const bool has_second_mode = receiver->flags & receiver->flag_second_mode;
+        const auto find_senders = [&](bool of_video)
+        { return std::ranges::equal_range(senders, std::pair(receiver->channel, of_video), {}, get_kind); };
         const c_radio_relay_entry* best = nullptr;
         float best_strength = 0;
-        bool is_best_of_kind = false;
+        const auto search = [&](const auto& candidates)
+        {
+            for (const c_sender& sender : candidates)
+            {
+                if (sender.radio == receiver ||
+                    (sender.is_video != is_video && sender.has_second_mode != has_second_mode))
+                    continue;
+                const float strength = get_signal_strength(*receiver, sender);
+                if (strength > best_strength)
+                {
+                    best = sender.radio;
+                    best_strength = strength;
+                }
+            }
+        };
         if (receiver->is_receiving())
         {
-            for (auto next = std::ranges::lower_bound(senders, receiver->channel, {}, &c_radio_relay_entry::channel);
-                 next != senders.end() && (*next)->channel == receiver->channel; ++next)
+            const auto own_kind = find_senders(is_video);
+            if (!turns.take(receiver->owner_key, 1 + own_kind.size() / senders_per_test))
+                continue; // it keeps what it received last
+            search(own_kind);
+            if (!best)
             {
-                const c_radio_relay_entry* const sender = *next;
-                ++tests;
-                if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
-                    continue;
-                const bool is_of_kind = !((sender->flags ^ receiver->flags) & sender->flag_video);
-                const float strength = get_signal_strength(*receiver, *sender);
-                if (strength > 0 && std::pair(is_of_kind, strength) > std::pair(is_best_of_kind, best_strength))
-                {
-                    best = sender;
-                    best_strength = strength;
-                    is_best_of_kind = is_of_kind;
-                }
+                const auto other_kind = find_senders(!is_video);
+                turns.add_tests(other_kind.size() / senders_per_test);
+                search(other_kind);
             }
         }
         deliver_signals(*receiver, best, best_strength);
@@ -146,6 +176,7 @@ void c_scene_vehicle_component_rx::update(const c_component_tick& context)
     constexpr float power_draw = 0.00001f;
     const bool has_fixed_mode = relay_entry.flags & (relay_entry.flag_receives | relay_entry.flag_transmits);
     relay_entry.owner.vehicle_id = context.vehicle_id;
+    relay_entry.owner_key = context.owner_key;
     relay_entry.position = get_world_position();
     relay_entry.channel = truncate_to_u32(read_number(0));
     relay_entry.power = draw_working_power(power_draw);

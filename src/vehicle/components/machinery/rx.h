@@ -3,6 +3,8 @@
 
 #include "vehicle/components/machinery/machinery_component.h"
 
+class c_search_turns;
+
 // Whose radio it is. All zero if there is none, or if an animal or an addon's person holds it.
 struct c_radio_owner
 {
@@ -17,6 +19,7 @@ struct c_radio_relay_entry
     bool is_receiving() const { return flags & flag_receives || transmit_mode == 0; }
     bool is_transmitting() const { return flags & flag_transmits || transmit_mode == 1; }
 
+    uint64_t owner_key = 0; // of its vehicle, or the account of the player who holds it; see c_search_turns
     c_radio_owner owner;
     c_radio_owner sender; // whose signals it receives
     mm_vec3d position;
@@ -36,7 +39,7 @@ struct c_radio_relay_entry
 
 // Gives each receiver the signals of the strongest transmitter on its channel. All radios start on the same one, so for
 // video, those of data only count if there is no other, and the reverse. Call once per tick.
-void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick);
+void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, c_search_turns& turns);
 
 class c_scene_vehicle_component_rx final : public c_machinery_component
 {

@@ -14,10 +14,11 @@ void c_scene_vehicle_component_tool::on_vehicle_built(const c_vehicle_build_serv
         services.machinery.tool_rays.push_back(tool_ray);
 }
 
-void c_scene_vehicle_component_tool::update(const c_component_tick&)
+void c_scene_vehicle_component_tool::update(const c_component_tick& context)
 {
     constexpr float power_draw = 0.00005f;
     const mm_vec3d position = get_world_position();
     tool_ray->ray = {position, position + vec3d_init_from_vec3(get_world_up() * c_vehicle_tool_ray::reach)};
+    tool_ray->owner_key = context.owner_key;
     tool_ray->pressed = read_bool(0) && draw_working_power(power_draw) > 0;
 }

@@ -21,6 +21,7 @@ struct c_vehicle_tool_ray
     mm_vec3 held_point;                                // in that component's frame
     mm_ray ray;
     c_component_address tool;
+    uint64_t owner_key = 0; // of the tool's vehicle, see c_search_turns
     uint32_t mode = repair;
     bool pressed = false;
     bool pressed_before = false;

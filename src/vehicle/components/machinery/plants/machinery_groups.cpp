@@ -224,7 +224,7 @@ void update_engine_island(c_vehicle_engine_island& engine, c_scene_emitter_regis
     emitters.add_audible_emitter(engine.running_sound);
 }
 
-void update_manifold_island(c_vehicle_manifold_island& manifold, bool samples_ambient,
+void update_manifold_island(c_vehicle_manifold_island& manifold, bool samples_ambient, uint64_t owner_key,
                             const c_vehicle_tick_services& world)
 {
     manifold.tick_sum_a_previous = std::exchange(manifold.tick_sum_a, 0.0f);
@@ -242,7 +242,7 @@ void update_manifold_island(c_vehicle_manifold_island& manifold, bool samples_am
         (coolant.vol[fluid_fresh_water] + coolant.vol[fluid_sea_water]) / manifold.capacity * exchange;
     coolant.temp -= exchange;
 
-    if (samples_ambient && world.emitters.may_sample_heat())
+    if (samples_ambient && world.emitters.may_sample_heat(owner_key))
         manifold.ambient.set_target(
             get_local_temperature(get_island_position(manifold), world.emitters, world.ocean, world.weather, true));
     manifold.ambient.update();
@@ -381,7 +381,8 @@ void c_scene_vehicle::update_engine_islands(const c_vehicle_tick_services& world
     for (const std::unique_ptr<c_vehicle_engine_island>& engine : engine_islands)
         update_engine_island(*engine, world.emitters);
     for (uint32_t i = 0; i < manifold_islands.size(); ++i)
-        update_manifold_island(*manifold_islands[i], (i + world.tick) % ambient_sample_interval == 0, world);
+        update_manifold_island(*manifold_islands[i], (i + world.tick) % ambient_sample_interval == 0, get_owner_key(),
+                               world);
     for (const std::unique_ptr<c_vehicle_steam_piston_island>& pistons : steam_piston_islands)
     {
         const float speed = (pistons->rotations_per_second + std::exchange(pistons->force, 0.0f)) * 0.99f;

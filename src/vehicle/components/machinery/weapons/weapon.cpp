@@ -320,7 +320,7 @@ void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
     constexpr uint32_t detonation_weight = 16; // it damages everything around
     const e_weapon_kind kind = get_kind();
     if (kind == e_weapon_kind::drum && g_is_server && damage >= detonation_damage && get_round_count() > 0 &&
-        context.projectiles.take_shot(context.tick, detonation_weight))
+        context.projectiles.take_shot(context.tick, context.owner_key, detonation_weight))
         detonate(context.network);
     if (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher)
     {
@@ -328,7 +328,8 @@ void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
         if (kind == e_weapon_kind::gun && ammo == 0 && (reload_ticks == 1 || context.tick % feed_interval == 0))
             take_round_from_feed();
         if (read_bool(0) && ammo > 0 && reload_ticks == 0 && get_condition() > 0 &&
-            !get_game_mode_settings().ceasefire && (!g_is_server || context.projectiles.take_shot(context.tick)))
+            !get_game_mode_settings().ceasefire &&
+            (!g_is_server || context.projectiles.take_shot(context.tick, context.owner_key)))
             fire(context);
     }
     write_bool(0, get_round_count() > 0);

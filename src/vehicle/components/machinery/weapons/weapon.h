@@ -5,6 +5,7 @@
 
 #include "vehicle/components/machinery/machinery_component.h"
 
+class c_search_turns;
 class mm_network_api;
 struct c_game_data;
 struct c_item_data;
@@ -91,4 +92,4 @@ private:
 };
 
 // Pairs the belt connectors on different bodies that face each other. Call once per tick.
-void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& connectors);
+void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& connectors, c_search_turns& turns);

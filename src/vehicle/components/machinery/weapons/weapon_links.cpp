@@ -113,7 +113,7 @@ void c_scene_vehicle_body::load_spawn_ammunition(c_game_data& account)
     }
 }
 
-void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& connectors)
+void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& connectors, c_search_turns& turns)
 {
     constexpr double reach = 0.1; // meters
     struct belt_end
@@ -148,21 +148,23 @@ void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& con
         tree.insert(end.point, end.point, &end);
     constexpr mm_vec3d margin = {reach, reach, reach};
     mm_ring_queue<tree_type::item*> others;
-    uint32_t tests = 0;
-    for (auto own = ends.begin(); own != ends.end() && tests < max_pair_tests; ++own)
+    turns.begin_tick();
+    for (const belt_end& own : ends)
     {
+        if (!turns.take(own.weapon->body->vehicle->get_owner_key(), 1))
+            continue;
         others.clear();
-        tree.query_box(others, own->point - margin, own->point + margin);
-        tests += others.size();
+        tree.query_box(others, own.point - margin, own.point + margin);
+        turns.add_tests(others.size());
         for (const tree_type::item* item : others)
         {
             const belt_end& other = *item->payload;
-            if (own->weapon->body == other.weapon->body ||
-                vec3d_distance_squared(own->point, other.point) > reach * reach ||
-                !(std::abs(vec3_dot(own->along, other.along)) > 0.8f) || !(vec3_dot(own->facing, other.facing) < -0.8f))
+            if (own.weapon->body == other.weapon->body ||
+                vec3d_distance_squared(own.point, other.point) > reach * reach ||
+                !(std::abs(vec3_dot(own.along, other.along)) > 0.8f) || !(vec3_dot(own.facing, other.facing) < -0.8f))
                 continue;
-            own->weapon->belt_partner = other.weapon;
-            other.weapon->belt_partner = own->weapon;
+            own.weapon->belt_partner = other.weapon;
+            other.weapon->belt_partner = own.weapon;
         }
     }
 }

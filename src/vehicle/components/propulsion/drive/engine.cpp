@@ -209,7 +209,7 @@ void c_scene_vehicle_component_engine::update_temperature(const c_component_tick
     temperature += exchanged;
     coolant.temp -= exchanged;
 
-    if (context.tick % 16 == 0 && context.emitters.may_sample_heat())
+    if (context.tick % 16 == 0 && context.emitters.may_sample_heat(context.owner_key))
         ambient.set_target(get_local_temperature(position, context.emitters, context.ocean, context.weather, false));
     ambient.update();
     temperature = finite_or_zero(temperature + (ambient.get() - temperature) * heat_loss);
