@@ -89,7 +89,8 @@ void release_from_carrying_creature(mm_physics_scene& physics, c_scene_object_cr
     if (!creature.held_object || !creature.held_object->as_character())
         return;
     release_seized_character(physics, *std::exchange(creature.held_object, nullptr)->as_character());
-    creature.set_behaviour_mode(e_creature_mode::idle);
+    if (creature.behaviour_mode == e_creature_mode::attack) // otherwise it panics or obeys an order already
+        creature.set_behaviour_mode(e_creature_mode::idle);
 }
 
 bool creature_pickup_movable(mm_physics_scene& physics, c_scene_object_creature& creature,

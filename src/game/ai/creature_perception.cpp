@@ -95,7 +95,10 @@ void update_hunt(const c_scene& scene, c_scene_object_creature& hunter, const c_
                                                       : nullptr;
     hunter.alert_level += prey || noise ? 1 : -1;
     hunter.set_target_id(prey ? prey->id : hunter.no_id);
-    if (prey || noise)
+    // One that a script leads notices its prey on the way, but leaves that way only when it begins to hunt.
+    const bool is_led =
+        hunter.behaviour_mode == e_creature_mode::go_to_point && hunter.alert_level < hunter.distracting_alert_level;
+    if ((prey || noise) && !is_led)
         hunter.move_target = prey ? prey->get_position() : noise->position;
 }
 

@@ -165,6 +165,7 @@ bool c_script_operators::set_move_target(mm_network_api& network, uint32_t id, c
     else if (creature)
     {
         creature->set_behaviour_mode(e_creature_mode::go_to_point);
+        creature->alert_level = 0; // otherwise a hunter would go on with its hunt
         creature->move_target = target;
     }
     return true;

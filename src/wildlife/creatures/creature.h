@@ -58,6 +58,7 @@ public:
     static constexpr uint32_t no_id = UINT32_MAX;
     static constexpr float swimming_submersion = 0.25f;
     static constexpr float min_scale = 1, max_scale = 5;
+    static constexpr int32_t distracting_alert_level = 2; // from which it leaves the way to a point
 
     c_scene_object_creature(c_pseudo_object& record, const mm_mat4d& placement, const c_creature_definition& type,
                             float spawn_scale);

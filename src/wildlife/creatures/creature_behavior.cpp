@@ -263,7 +263,7 @@ float c_creature_behavior::go_to_point()
         creature.set_behaviour_mode(e_mode::idle);
         return 0;
     }
-    if (creature.alert_level >= 2)
+    if (creature.alert_level >= creature.distracting_alert_level)
         creature.set_behaviour_mode(e_mode::alert);
     return distance_squared < 5 * 5 ? creature_walk_factor : 1;
 }

@@ -258,6 +258,16 @@ TEST_F(wildlife, character_released_by_a_wolf_stands_on_the_ground)
     EXPECT_NEAR(victim.get_position().y, ground + 0.8, 0.05);
 }
 
+TEST_F(wildlife, wolf_that_a_script_leads_away_leaves_its_prey)
+{
+    c_scene_object_creature& hunter = feed_wolf();
+    after_server_step = {};
+    const mm_vec3d target = mat4d_get_translation(on_land(0, 60));
+    run_script("server.setCreatureMoveTarget(" + std::to_string(hunter.id) + ", matrix.translation(" +
+               std::to_string(target.x) + ", " + std::to_string(target.y) + ", " + std::to_string(target.z) + "))");
+    EXPECT_TRUE(run_until([&] { return vec3d_distance(hunter.get_position(), target) < 4; }, 900));
+}
+
 TEST_F(wildlife, player_who_joins_sees_whom_a_wolf_drags)
 {
     const c_scene_object_creature& hunter = feed_wolf();
