@@ -439,6 +439,7 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
 {
     const uint32_t id = scene.vehicles->records[index]->id;
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
+    request_purge(); // of its fires
     discard_drill_rods(scene, id);
     scene.ropes->destroy_vehicle_ropes(*scene.physics, id);
     remove_from_maps(id, network);

@@ -41,11 +41,8 @@ void c_detacher::detach_bomb(const c_pseudo_object& bomb) const
 
 void c_detacher::detach_fire(c_pseudo_object& fire) const
 {
-    if (removal != e_removal::permanent || !is_vehicle(fire.fire_vehicle_parent_id))
-        return;
-    fire.fire_vehicle_parent_id = 0;
-    if (fire.live && fire.live->fire)
-        fire.live->fire->parent_id = 0;
+    if (removal == e_removal::permanent && is_vehicle(fire.fire_vehicle_parent_id))
+        fire.mark_for_removal();
 }
 
 void c_detacher::detach_character(c_scene_object_character& character) const

@@ -22,7 +22,8 @@ struct c_detach_target
 };
 
 // Joints and pointers are always released. Links stored in records are cleared only by a permanent removal: an unloaded
-// object or vehicle returns under the same id, in this session or after a load, and is then attached again.
+// object or vehicle returns under the same id, in this session or after a load, and is then attached again. A
+// permanently removed vehicle also marks its fires for removal: request a purge, since they may be dormant.
 //
 // A relocated vehicle returns somewhere else. Links are cleared as by a permanent removal, but its fires go along.
 enum class e_removal

@@ -151,12 +151,12 @@ TEST_F(detach_all, bomb_and_fire_reattach_when_their_vehicle_reloads)
     }
 }
 
-TEST_F(detach_all, removing_a_vehicle_clears_links_whether_or_not_it_is_loaded)
+TEST_F(detach_all, removing_a_vehicle_clears_links_and_fires_whether_or_not_it_is_loaded)
 {
     for (const double x : {0, 9000})
     {
         c_vehicle_record& record = add_vehicle(at(x, height, 0));
-        const c_pseudo_object& fire = set_fire_to(record);
+        const uint32_t fire = set_fire_to(record).id;
         stick_bomb_to(record);
         c_character_attach_state& holds = hold_with_all_limbs(record.id, record.id);
         holds.vehicle_handle_left.vehicle_id = record.id + 100;
@@ -166,12 +166,12 @@ TEST_F(detach_all, removing_a_vehicle_clears_links_whether_or_not_it_is_loaded)
             wait_until_loaded(record);
         run(61);
         ASSERT_EQ(count_joints(), x == 0 ? 1u : 0u);
+        ASSERT_TRUE(scene.dynamics->find_object(fire));
 
         record.request_removal();
         run(2);
         EXPECT_EQ(count_joints(), 0u);
-        EXPECT_EQ(fire.fire_vehicle_parent_id, 0u);
-        EXPECT_TRUE(!fire.live || fire.live->fire->parent_id == 0);
+        EXPECT_FALSE(scene.dynamics->find_object(fire));
         EXPECT_EQ(holds, others);
     }
 }
