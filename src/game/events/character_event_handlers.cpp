@@ -280,6 +280,11 @@ void apply_event(const c_session& session, c_server_to_client_event_kill_charact
         session.host.request_game_state(e_game_state::simulation);
 }
 
+static bool can_be_revived(const c_pseudo_object& record)
+{
+    return record.pseudo_health <= 0 && record.pseudo_incapacitated_ticks > 0;
+}
+
 static void revive(const c_session& session, c_pseudo_object& record)
 {
     const int32_t ticks_left = std::exchange(record.pseudo_incapacitated_ticks, c_pseudo_object::unharmed_ticks);
@@ -308,7 +313,7 @@ void apply_event(const c_session& session, c_server_to_client_event_recover_char
     if (!record)
         return;
     const c_scene_object_character* const character = record->get_character();
-    if (event.revive && record->pseudo_health <= 0 && record->pseudo_incapacitated_ticks > 0)
+    if (event.revive && can_be_revived(*record))
         revive(session, *record);
     else if (record->pseudo_health > 0 && (character ? character->is_simulated_here() : g_is_server))
         record->pseudo_health_factor += clamped(event.value, 0.0f, record->pseudo_max_health);
@@ -380,6 +385,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
     c_pseudo_object* const record = session.scene.dynamics->find_object(event.object_id);
     if (!record)
         return;
+    if (event.health > 0 && can_be_revived(*record))
+        revive(session, *record);
     record->pseudo_health = event.health;
     c_scene_object_character* const character = record->get_character();
     if (character && character->is_local)

@@ -147,12 +147,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     release_from_absent_player(session, request.carried_id);
     report_moving(session, sender, *carried, "carried");
+    session.network.send_to_all<c_server_to_client_event_attach_character_to_character>(
+        sender.peer_id, request.carrier_id, request.carried_id);
     if (carried->type == e_dynamic_object_type::creature)
         session.scene.scripts->call_on_creature_pickup(request.carrier_id, request.carried_id, carried->creature_type);
     else
         session.scene.scripts->call_on_character_pickup(request.carrier_id, request.carried_id);
-    session.network.send_to_all<c_server_to_client_event_attach_character_to_character>(
-        sender.peer_id, request.carrier_id, request.carried_id);
 }
 
 // A character that already follows the player stops. One that follows somebody else changes over.

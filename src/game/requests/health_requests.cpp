@@ -77,11 +77,9 @@ void c_game_logic::on_request_respawn_player(const c_session& session, mm_networ
 
 void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)
 {
-    const mm_network_peer* const player =
-        character.char_type == e_char_type::player ? network.find_peer(character.char_network_peer_id) : nullptr;
-    if (player)
-        scene.scripts->call_on_player_die(*player);
-    network.send_to_all<c_server_to_client_event_kill_character>(character.id);
+    script_operators.kill_character(
+        network, character.id,
+        character.char_type == e_char_type::player ? network.find_peer(character.char_network_peer_id) : nullptr);
 }
 
 void c_game_logic::on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery)

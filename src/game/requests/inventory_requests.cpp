@@ -85,13 +85,13 @@ void c_game_logic::on_request_collect_dynamic_item(const c_session& session, c_p
     const int32_t limit = get_item_definition(item.item).stack_limit;
     if (!is_slot_empty && limit > 0 && move_uses(lying->item, item, limit) > 0 && lying->item.uses > 0)
         resend_object(network, *lying);
-    if (is_slot_empty || (limit > 0 && lying->item.uses <= 0))
-    {
+    const bool is_used_up = is_slot_empty || (limit > 0 && lying->item.uses <= 0);
+    if (is_used_up)
         lying->mark_for_removal();
-        scene.scripts->call_on_equipment_pickup(character.id, lying->id, item.item);
-    }
     fill_slot(session, character, slot, item);
     network.send_to_all<c_server_to_client_event_set_active_inventory_slot>(character.id, request.slot_index);
+    if (is_used_up) // last, so that scripts can take the item away
+        scene.scripts->call_on_equipment_pickup(character.id, request.object_id, item.item);
 }
 
 void c_game_logic::on_request_discard_inventory_item(const c_session& session, const mm_network_peer& sender,
@@ -118,15 +118,18 @@ void c_game_logic::on_request_discard_inventory_item(const c_session& session, c
         item.item == c_item_data::inventory_equipment_coal ? get_resource_item_lifespan(item.uses) : 36000;
     dropped.movable_velocity = velocity;
     scene.add_live_object(network, dropped);
-    scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item);
     character.has_dropped_inventory = character.pseudo_health <= 0;
 
     if (slot == 0) // the hand slot: the owning client clears it itself
-        return character.set_inventory_item(slot, {});
-    if (!is_bulk_item(item))
-        network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(
-            character.id, static_cast<int32_t>(slot), item, mm_vec3());
-    fill_slot(session, character, slot, {});
+        character.set_inventory_item(slot, {});
+    else
+    {
+        if (!is_bulk_item(item))
+            network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(
+                character.id, static_cast<int32_t>(slot), item, mm_vec3());
+        fill_slot(session, character, slot, {});
+    }
+    scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item); // last, so that scripts can refill it
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

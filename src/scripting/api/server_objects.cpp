@@ -117,10 +117,9 @@ int server_kill_character(const c_script_call& call)
 {
     const c_pseudo_object* const object = call.operators().find_object(call.id(1));
     // Bombs, and the characters of players of an earlier session, can name a peer whose character they are not.
-    if (const mm_network_peer* const peer = object ? call.network().find_peer(object->char_network_peer_id) : nullptr;
-        peer && peer->character == object && object->pseudo_health > 0) // a dead player doesn't die again
-        call.operators().kill_character(peer);
-    call.network().send_to_all<c_server_to_client_event_kill_character>(call.id(1));
+    const mm_network_peer* const peer = object ? call.network().find_peer(object->char_network_peer_id) : nullptr;
+    const bool is_dying = peer && peer->character == object && object->pseudo_health > 0; // the dead don't die again
+    call.operators().kill_character(call.network(), call.id(1), is_dying ? peer : nullptr);
     return 0;
 }
 

@@ -171,10 +171,19 @@ bool c_script_operators::set_move_target(mm_network_api& network, uint32_t id, c
     return true;
 }
 
-void c_script_operators::kill_character(const mm_network_peer* player)
+void c_script_operators::kill_character(mm_network_api& network, uint32_t id, const mm_network_peer* player)
 {
-    if (player)
-        scene.scripts->call_on_player_die(*player);
+    // The event is sent first, so that it doesn't undo a revival by a script.
+    network.send_to_all<c_server_to_client_event_kill_character>(id);
+    c_pseudo_object* const character = player ? find_object(id) : nullptr;
+    if (!character)
+        return;
+    // The record shows the death at once, for the scripts.
+    character->pseudo_health = 0;
+    character->pseudo_incapacitated_ticks = min(character->pseudo_incapacitated_ticks, character->unharmed_ticks - 1);
+    if (c_scene_object_character* const body = character->get_character())
+        body->previous_health = 0; // otherwise a host's next survival step would report the death again
+    scene.scripts->call_on_player_die(*player);
 }
 
 // Returns the seat of a character or a creature, or null.

@@ -74,7 +74,8 @@ public:
     const c_item_data* get_character_item(uint32_t id, uint32_t slot) const;
     // Of a creature, or of a character who isn't a player's. Returns false if it can't leave its seat.
     bool set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target);
-    void kill_character(const mm_network_peer* player); // only calls "onPlayerDie"
+    // Kills it in the next update. For a player's character, also calls "onPlayerDie".
+    void kill_character(mm_network_api& network, uint32_t id, const mm_network_peer* player);
     std::optional<uint32_t> get_character_vehicle(uint32_t id) const;
     // Requests the seat for a live character or creature. Returns false if it can't sit there.
     bool set_seated(mm_network_api& network, uint32_t id, const c_script_component_key& seat);

@@ -246,6 +246,29 @@ TEST_F(server_functions, crews_keep_their_seats_until_the_vehicle_is_gone)
                 ElementsAre("onCharacterUnsit " + evaluate("c") + " 1 helm", "onVehicleDespawn 1 -1"));
 }
 
+TEST_F(server_functions, scripts_overrule_what_players_pick_up_and_drop)
+{
+    run(R"lua(
+        function onEquipmentPickup(character) setCharacterItem(character, 2, 0, false) end
+        function onEquipmentDrop(character) setCharacterItem(character, 3, 11, false, 4) end
+        player, item = getPlayerCharacterID(1), spawnEquipment(at(1, 0, 1), 8, 1, 1)
+        setCharacterItem(player, 3, 11, false, 4))lua");
+    ASSERT_TRUE(wait_for("getObjectSimulating(item)"));
+    const auto id = [&](const char* object) { return static_cast<uint32_t>(std::stoul(evaluate(object))); };
+    // The player's client applies the events in the order in which they arrive.
+    const auto get_last_item = [&] { return last_event<c_server_to_client_event_set_inventory_item>().item.item; };
+    send_record<c_client_to_server_request_collect_dynamic_item>(player.requests(), 2, c_item_data(), id("item"), 0,
+                                                                 c_item_data());
+    session.run(10);
+    EXPECT_EQ(evaluate("exists(getObjectPos(item)), getCharacterItem(player, 2)"), "false 0 true");
+    EXPECT_EQ(get_last_item(), c_item_data::inventory_none);
+    send_record<c_client_to_server_request_discard_inventory_item>(player.requests(), 3, c_item_data(), id("player"),
+                                                                   c_wire_matrix(), mm_vec3());
+    session.run(10);
+    EXPECT_EQ(evaluate("getCharacterItem(player, 3)"), "11 true");
+    EXPECT_EQ(get_last_item(), c_item_data::inventory_equipment_first_aid);
+}
+
 TEST_F(server_functions, callbacks_tell_what_players_do)
 {
     get_content_pack_flags() = {true, true};

@@ -845,6 +845,35 @@ TEST_F(survivors, first_aid_and_beds_heal_but_nothing_hurts_while_damage_is_off)
     expect_health(resting, 22, 100);
 }
 
+TEST_F(survivors, scripts_revive_players_as_soon_as_they_die)
+{
+    test_addon addon(*server.scripts, R"lua(
+        function onPlayerDie(account, name, peer)
+            local id = server.getPlayerCharacterID(peer)
+            local data = server.getObjectData(id)
+            hear("onPlayerDie", data.hp, data.incapacitated)
+            if revives then server.reviveCharacter(id) else server.setCharacterData(id, 60, true, false) end
+        end)lua");
+    connect_addon(session, addon);
+    const std::string id = std::to_string(id_of(ada));
+    for (const bool revives : {true, false})
+        for (const std::string& death : {"killCharacter(" + id + ")", "setCharacterData(" + id + ", 0, true, false)"})
+        {
+            SCOPED_TRACE(death + (revives ? ", revived" : ", healed"));
+            addon.script.run_source(revives ? "revives = true" : "revives = false");
+            evaluate_on_server(session, addon, "server." + death);
+            session.run(60);
+            EXPECT_THAT(addon.take_calls("onPlayerDie"), testing::ElementsAre("onPlayerDie 0.0 true"));
+            for (simulated_machine* const machine : machines)
+            {
+                const c_scene_object_character& character = copy_on(*machine, id_of(ada));
+                EXPECT_FALSE(character.is_ragdoll);
+                EXPECT_NEAR(character.record->pseudo_health, revives ? 10 : 60, 1);
+                EXPECT_FALSE(character.record->is_incapacitated());
+            }
+        }
+}
+
 TEST_F(survivors, scripts_learn_of_a_death_that_they_cause_even_without_damage)
 {
     test_addon addon(*server.scripts);
