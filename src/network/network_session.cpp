@@ -38,10 +38,11 @@ void mm_network_api::start_session(uint32_t content_mask)
 
     create_host_peer();
     mm_network_peer& own_player = add_peer(0, 0);
+    own_player.name = "Server";
     own_player.is_loopback = true;
     own_player.state = mm_network_peer::joined;
     local_player = &own_player;
-    queue_message_client_to_server_handshake(own_player.incoming, "Server", password, content_mask);
+    queue_message_client_to_server_handshake(own_player.incoming, own_player.name, password, content_mask);
     connection_state = e_connection_state::running;
 }
 

@@ -7,7 +7,10 @@
 #include "network/network_api.h"
 #include "scripting/host/script_host.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/slots/fluid_contents.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/component_base.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 static int answer_vehicle_exists(const c_script_call& call)
 {
@@ -237,6 +240,11 @@ static int queue_action_for_script(const c_script_call& call, c_script_component
                                                        .value_c = is_keypad ? 0 : call.integer(first + 1),
                                                        .kind = kind}))
         note_missing_component(call, key);
+    const uint32_t type = call.id(first + 1);
+    if (kind == c_script_component_action::tank && type >= fluid_type_count)
+        call.note_no_effect("there is no fluid " + std::to_string(call.integer(first + 1)) + ".");
+    else if (kind == c_script_component_action::hopper && type >= c_vehicle_coal_island::material_count)
+        call.note_no_effect("there is no resource " + std::to_string(call.integer(first + 1)) + ".");
     return 0;
 }
 
@@ -289,7 +297,11 @@ int server_set_seated(const c_script_call& call)
 {
     const c_script_component_key seat = call.component(2, call.count == 5);
     check_component(call, e_script_component::seat, seat);
-    call.operators().set_seated(call.network(), call.id(1), seat);
+    const bool is_accepted = call.operators().set_seated(call.network(), call.id(1), seat);
+    const c_pseudo_object* const object = call.operators().find_object(call.id(1));
+    if (!is_accepted && object && object->state == e_pseudo_object_state::live &&
+        call.operators().find_component(e_script_component::seat, seat))
+        call.note_no_effect("the seat is taken, or isn't made for who should sit there.");
     return 0;
 }
 
