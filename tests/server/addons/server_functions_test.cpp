@@ -453,6 +453,7 @@ TEST_F(server_functions, calls_log_why_they_do_nothing)
             setGameSetting('shraks', true) setGameSetting('sharks', true)
             addDamage(vehicle, 1, 1, 0, 0) addDamage(vehicle, 1, 80, 0, 0)
             setCharacterItem(getPlayerCharacterID(1), 2, 4, false) setCharacterItem(-1, 2, 4, false)
+            setVehicleTank(vehicle, 10, 0, 0, 5, 10)
         end end)lua");
     std::vector<std::string> lines;
     std::istringstream text(log.text());
@@ -465,7 +466,8 @@ TEST_F(server_functions, calls_log_why_they_do_nothing)
                                             "Line 7 : the vehicle has no such part at voxel 0, 0, 0.",
                                             "Line 8 : scripts can't set \"shraks\".",
                                             "Line 9 : the vehicle has no such part at voxel 1, 0, 0.",
-                                            "Line 10: slot 2 doesn't take items of type 4."));
+                                            "Line 10: slot 2 doesn't take items of type 4.",
+                                            "Line 11: there is no fluid 10."));
 }
 
 TEST_F(server_functions, settings_changed_in_successive_ticks_all_last)
