@@ -26,6 +26,7 @@ c_game_data make_full_game_data()
     data.total_loot_found = 6;
     data.unlocked_research = {0, 7, 4294967295};
     data.currency = -500;
+    data.debts = {{18446744073709551615u, 5'000'000'000}, {7, -20}};
     data.research_points = 0;
     data.missions = {"", "rescue"};
     data.rogue_mode_save = "one life";
@@ -51,6 +52,7 @@ void expect_equal(const c_game_data& a, const c_game_data& b)
     EXPECT_TRUE(a.unlocked_components == b.unlocked_components);
     EXPECT_TRUE(a.unlocked_research == b.unlocked_research);
     EXPECT_EQ(a.currency, b.currency);
+    EXPECT_EQ(a.debts, b.debts);
     EXPECT_EQ(a.research_points, b.research_points);
     EXPECT_TRUE(a.missions == b.missions);
     EXPECT_STREQ(a.rogue_mode_save.c_str(), b.rogue_mode_save.c_str());

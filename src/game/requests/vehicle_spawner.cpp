@@ -142,11 +142,11 @@ uint32_t count_bodies(const c_scene_vehicle& vehicle)
 }
 
 // Returns the amount that was taken.
-int32_t charge_for_vehicle(c_game_data& game_data, int64_t price)
+int32_t charge_for_vehicle(c_game_data& game_data, uint64_t account, int64_t price)
 {
     if (get_game_mode_settings().infinite_money)
         return 0;
-    game_data.currency -= static_cast<int32_t>(price);
+    game_data.charge(account, static_cast<int32_t>(price));
     return static_cast<int32_t>(price);
 }
 
@@ -415,7 +415,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     move_characters_out(scene, spawn->network, spawn->area, record);
 
     c_game_data& game_data = *scene.game_data;
-    const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());
+    const int32_t charged = charge_for_vehicle(game_data, spawn->account, spawn->bill.get_price());
     spawn->network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
     if (workbench)
         send_workbench_inventory(scene, spawn->network, workbench);
@@ -472,7 +472,11 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
     if (!can_be_charged(*scene.game_data, spawn.bill.get_price()))
         return "it costs too much";
     if (rules.unlock_all_components)
-        return nullptr;
+        return rules.infinite_money || spawn.is_admin ||
+                       scene.game_data->get_debt_after(spawn.account, spawn.bill.get_price()) <= max_debt
+                   ? nullptr
+                   : "your vehicles would put the shared money more than $5,000,000 into debt. Take some back "
+                     "into a workbench, or earn money";
     if (spawn.bill.has_locked_component())
         return "it has components that aren't unlocked";
     return !rules.infinite_money && spawn.bill.get_price() > scene.game_data->currency ? "it costs too much" : nullptr;

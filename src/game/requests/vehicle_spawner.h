@@ -28,6 +28,9 @@ public:
     // Of one account: those that it has spawned in the last ten minutes, and that still exist. Whoever edits a vehicle
     // and spawns it again takes the old one back, so only those who litter the world reach this.
     static constexpr uint32_t max_new_vehicles = 30, new_vehicle_ticks = 37500;
+    // Of one account, so that nobody can use up what the others may owe. All the vehicles that an account may have in
+    // the world, as expensive as the example plane, cost less.
+    static constexpr int64_t max_debt = 5'000'000;
     // The parser needs about 100 bytes for each element and 60 for each attribute.
     static constexpr uint32_t max_xml_elements = 1000000;
     static constexpr uint32_t max_xml_attributes = 3000000;

@@ -280,14 +280,14 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
     if (vehicle.is_incomplete) // each load gives it free ammunition
         refund = {};
 
-    int32_t& currency = scene.game_data->currency;
-    currency = static_cast<int32_t>(std::min<int64_t>(currency + refund.money + price, INT32_MAX));
+    const uint64_t owner = vehicle.script_account ? vehicle.script_account->owner : 0;
+    scene.game_data->refund(owner, refund.money + price);
     c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile);
     stock.diesel += refund.diesel;
     stock.jet_fuel += refund.jet_fuel;
     stock.coal += refund.coal;
     stock.uranium += refund.uranium;
-    const auto use = scene.vehicles->fuel_use.find(vehicle.script_account ? vehicle.script_account->owner : 0);
+    const auto use = scene.vehicles->fuel_use.find(owner);
     if (use == scene.vehicles->fuel_use.end())
         return;
     use->second.diesel = max(use->second.diesel - refund.diesel, 0.0f);

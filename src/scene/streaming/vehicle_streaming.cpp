@@ -290,7 +290,7 @@ void dismantle_unloaded_vehicle(c_scene& scene, mm_file_system& files, mm_networ
                 return;
             c_game_data& game_data = *scene.game_data;
             if (!found->is_free && !get_game_mode_settings().infinite_money)
-                game_data.currency = static_cast<int32_t>(std::min<int64_t>(game_data.currency + *price, INT32_MAX));
+                game_data.refund(found->spawner_account, *price);
             network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
                                                                                 game_data.research_points);
             despawn_vehicle(scene, *found, peer_id);

@@ -151,6 +151,44 @@ TEST_F(vehicles, are_priced_from_their_xml)
     }
 }
 
+TEST_F(vehicles, nobody_can_use_up_what_the_others_may_owe)
+{
+    constexpr int32_t cannon_price = 20000, max_cannons = 250; // 5 million
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    rules.unlock_all_components = true;
+    const auto buy = [&](mm_network_peer& buyer, int cannons)
+    {
+        std::string parts;
+        for (int i = 0; i < cannons; ++i)
+            parts += part("weapon_cannon_siege", i);
+        const uint32_t id = scene.vehicles->vehicle_counter + 1;
+        send_spawn(buyer, vehicle_text({parts}), {10, 5, 10.0 * id});
+        finish_jobs();
+        return scene.vehicles->find_record(id);
+    };
+    currency = cannon_price;
+    EXPECT_FALSE(buy(ada, max_cannons + 2));
+    EXPECT_THAT(take<c_server_to_client_event_add_hud_notification>(ada).at(0).message.c_str(),
+                HasSubstr("more than $5,000,000 into debt"));
+    c_vehicle_record* const first = buy(ada, max_cannons + 1);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(currency, -max_cannons * cannon_price);
+    first->request_removal(); // without a refund
+    EXPECT_FALSE(buy(ada, 1));
+    EXPECT_TRUE(buy(bob, 1));
+
+    // A refund, here of a vehicle from a time before debts were counted, allows as much again.
+    scene.game_data->refund(bob.steam_id, 2 * max_cannons * cannon_price);
+    currency -= 2 * max_cannons * cannon_price;
+    EXPECT_TRUE(buy(bob, max_cannons));
+    EXPECT_FALSE(buy(ada, 1));
+    currency = 0; // the players have earned it
+    EXPECT_TRUE(buy(ada, 1));
+    ada.is_admin = true;
+    EXPECT_TRUE(buy(ada, max_cannons));
+}
+
 TEST_F(vehicles, that_no_message_can_carry_stay_out_of_the_world)
 {
     const std::string large = vehicle_with_large_state();
