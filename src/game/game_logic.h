@@ -28,7 +28,6 @@ class mm_network_api;
 class mm_platform;
 struct c_character_health;
 struct c_character_recovery;
-struct c_client_to_server_request_begin_research;
 struct c_client_to_server_request_collect_dynamic_item;
 struct c_interaction_state;
 struct c_item_data;
@@ -96,7 +95,6 @@ public:
     void on_request_discard_inventory_item(const c_session& session, const mm_network_peer& sender,
                                            c_pseudo_object& character, uint32_t slot, const mm_mat4d& transform,
                                            const mm_vec3& velocity);
-    void on_request_begin_research(mm_network_api& network, const c_client_to_server_request_begin_research& request);
 
     // ---- Player vehicles (server only) ----
 

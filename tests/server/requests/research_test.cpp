@@ -9,9 +9,13 @@
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
+#include "support/captured_log.h"
+#include "support/session_in_memory.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
+
+using testing::HasSubstr;
 
 // Runs research from the request to its completion, on a server without remote players.
 TEST(research, reaches_the_game_data)
@@ -41,8 +45,8 @@ TEST(research, reaches_the_game_data)
     }
     EXPECT_EQ(library.active_research.size(), 1u);
     EXPECT_EQ(game_data.research_points, 5);
-    ASSERT_EQ(own_player.waiting_events.size(), 3u) << "the research, its price and the refusal";
-    EXPECT_TRUE(dynamic_cast<const c_server_to_client_event_add_hud_notification*>(own_player.waiting_events[2].get()));
+    ASSERT_EQ(own_player.waiting_events.size(), 4u) << "the research, its price, who began it, and the refusal";
+    EXPECT_TRUE(dynamic_cast<const c_server_to_client_event_add_hud_notification*>(own_player.waiting_events[3].get()));
 
     // The player's copy advances between events but waits for the server to complete it.
     apply_game_events(session, own_player.waiting_events);
@@ -60,6 +64,33 @@ TEST(research, reaches_the_game_data)
     EXPECT_TRUE(library.local_active_research.empty());
     ASSERT_EQ(game_data.unlocked_research.size(), 1u);
     EXPECT_EQ(game_data.unlocked_research[0], 0u);
+}
+
+TEST(research, needs_a_right_and_everybody_learns_who_began_it)
+{
+    session_in_memory server;
+    c_scene& scene = server.session.scene;
+    scene.tech_tree->load_definitions(server.platform.file_system);
+    scene.tech_tree->finalise_research_tree(*scene.game_data);
+    scene.game_data->research_points = 20;
+    mm_network_peer &visitor = server.join(1, {}), &builder = server.join(2, {});
+    builder.is_authorized = true;
+    const captured_log log;
+    server.ask<c_client_to_server_request_begin_research>(visitor, 0u, 0u, "");
+    EXPECT_EQ(scene.game_data->research_points, 20);
+    EXPECT_THAT(take<c_server_to_client_event_add_hud_notification>(visitor).at(0).message.c_str(),
+                HasSubstr("needs the right to use workbenches"));
+    EXPECT_EQ(log.text(), "");
+
+    server.ask<c_client_to_server_request_begin_research>(builder, 0u, 0u, "");
+    EXPECT_EQ(scene.game_data->research_points, 5);
+    const std::string action =
+        " began to research " +
+        std::string(scene.tech_tree->find_research_node(e_research_node_type::technology, 0, "")->name.c_str()) +
+        " for 15 research points.";
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(visitor).at(0).message,
+              builder.name + action.c_str());
+    EXPECT_THAT(log.text(), HasSubstr(action));
 }
 
 TEST(research, can_unlock_every_component_of_the_game)

@@ -4,6 +4,7 @@
 
 #include "characters/character.h"
 #include "game_states/simulation/simulation_state.h"
+#include "network/network_api.h"
 #include "network/requests/world_requests.h"
 #include "platform/input/input_action.h"
 #include "scene/objects/area_objects.h"
@@ -233,6 +234,8 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     EXPECT_EQ(research.cost->label->text, "5");
     EXPECT_EQ(research.cost->label->look.color, affordable_color);
     EXPECT_EQ(research.duration->label->text, "20m 0s");
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
     click(*research.begin_button);
     confirm(*map.screen->begin_research_dialog);
     const auto& watched = other.application.scene->tech_tree->local_active_research;

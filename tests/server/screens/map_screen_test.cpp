@@ -5,6 +5,7 @@
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
+#include "network/network_api.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/role.h"
@@ -216,6 +217,8 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
     ASSERT_EQ(research.get_selected(), &node);
     EXPECT_EQ(research.cost->label->text, mm_string::from_int(node.cost, "%d"));
     EXPECT_EQ(research.cost->label->look.color, affordable_color);
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
     click(*research.begin_button);
     confirm(*map->screen->begin_research_dialog);
     EXPECT_EQ(server.game_data->research_points, 1000 - node.cost);
