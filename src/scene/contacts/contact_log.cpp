@@ -99,6 +99,7 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
         const c_physics_user_record* const b = contact.b.object->owner;
         if (!a || !b)
             continue;
+        add_touching_vehicles(contact);
         if (a->kind == e_physics_user::lava || b->kind == e_physics_user::lava)
             touch_lava(objects, vehicles, a->kind == e_physics_user::lava ? contact.b : contact.a,
                        a->kind == e_physics_user::lava ? *a : *b, world_tick + 4 * contact.index);
@@ -106,6 +107,18 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
     }
     vehicle_impacts.apply(vehicles);
     contacts.clear();
+}
+
+void c_contact_log::add_touching_vehicles(const c_physics_contact& contact)
+{
+    const auto is_mobile = [](const mm_physics_scene_object& object)
+    {
+        return object.mass != 0 &&
+               (object.owner->kind == e_physics_user::vehicle_body || object.owner->kind == e_physics_user::component);
+    };
+    const mm_physics_scene_object &a = *contact.a.object, &b = *contact.b.object;
+    if (contact.index == 0 && is_mobile(a) && is_mobile(b) && a.owner->id != b.owner->id)
+        touching_vehicles.insert(std::minmax({a.owner->id, b.owner->id}));
 }
 
 static bool is_settling(const c_pseudo_object_table& objects, const c_physics_user_record& owner)

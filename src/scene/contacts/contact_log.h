@@ -7,6 +7,8 @@
 #include "foundation/containers/ring_queue.h"
 #include "scene/contacts/vehicle_impacts.h"
 
+#include <set>
+#include <utility>
 #include <vector>
 
 class btDynamicsWorld;
@@ -29,6 +31,9 @@ public:
 
     const std::vector<c_vehicle_collision>& get_collisions() const { return vehicle_impacts.get_collisions(); }
 
+    // Returns the ids of the movable vehicles that have touched each other since the last call, the lower id first.
+    std::set<std::pair<uint32_t, uint32_t>> take_touching_vehicles() { return std::exchange(touching_vehicles, {}); }
+
     // Sends the collected damage and effects to the players, who apply them, and clears the lists.
     void broadcast(mm_network_api& network);
 
@@ -49,11 +54,13 @@ private:
     void touch_lava(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
                     const c_physics_contact::side& victim, const c_physics_user_record& lava, uint32_t contact_tick);
     void burn(const c_pseudo_object& object, bool is_character, float amount);
+    void add_touching_vehicles(const c_physics_contact& contact);
     void run_into(const c_pseudo_object_table& objects, const c_physics_contact& contact);
 
     std::vector<c_physics_contact> contacts; // reuses its storage between ticks
     uint32_t substep_count = 0;
     c_vehicle_impacts vehicle_impacts;
+    std::set<std::pair<uint32_t, uint32_t>> touching_vehicles;
     mm_ring_queue<character_damage> damage;
     mm_ring_queue<effect> effects;
 };

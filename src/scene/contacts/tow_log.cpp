@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "characters/carriers.h"
+#include "characters/character.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "network/events/interface_events.h"
@@ -12,18 +14,23 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
+#include "scene/contacts/contact_log.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/ropes/ropes.h"
 
 namespace
 {
 constexpr uint32_t check_interval = 15;         // ticks
 constexpr uint32_t log_interval_ticks = 37'500; // ten minutes
+constexpr float report_distance = 10;           // meters
+constexpr float seconds_per_check = check_interval / ticks_per_second;
+constexpr float kept_part = 1 - seconds_per_check / 30; // of a path; boats that drift slower than 1/3 m/s don't count
 
 using c_vehicle_links = std::map<uint32_t, std::set<uint32_t>>; // the ids of the vehicles that each is joined to
 
@@ -65,6 +72,22 @@ std::vector<uint32_t> take_group(c_vehicle_links& links)
                 if (links.contains(id) && std::ranges::find(group, id) == group.end())
                     group.push_back(id);
     return group;
+}
+
+// Returns whether the player sits in one of the vehicles or stands on it.
+bool is_aboard_any(const c_scene& scene, const mm_network_api& network, uint64_t account,
+                   const std::vector<uint32_t>& vehicles)
+{
+    const auto player = std::ranges::find(network.joined_peers, account, &mm_network_peer::steam_id);
+    const c_scene_object_character* const character =
+        player != network.joined_peers.end() && (*player)->character ? (*player)->character->get_character() : nullptr;
+    return character && std::ranges::any_of(vehicles,
+                                            [&](uint32_t id)
+                                            {
+                                                const c_scene_vehicle* const vehicle =
+                                                    scene.local_vehicles->find_vehicle(id);
+                                                return vehicle && is_aboard(*scene.physics, *character, *vehicle);
+                                            });
 }
 
 uint64_t get_owner(const c_scene& scene, uint32_t vehicle_id)
@@ -122,10 +145,6 @@ void report_joint_motion(const c_scene& scene, mm_network_api& network, const c_
 
 bool c_tow_log::c_tow::advance(const c_scene& scene, uint32_t vehicle_id)
 {
-    constexpr float report_distance = 10;
-    constexpr float interval = check_interval / ticks_per_second;
-    constexpr float memory = 30; // seconds; boats that drift slower than 1/3 m/s don't count
-
     const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
     if (!vehicle)
         return false;
@@ -134,9 +153,9 @@ bool c_tow_log::c_tow::advance(const c_scene& scene, uint32_t vehicle_id)
     for (size_t i = 0; i < paths.size(); ++i)
     {
         const mm_physics_scene_object& body = *vehicle->bodies[i]->physics_object;
-        paths[i] = paths[i] * (1 - interval / memory);
+        paths[i] = paths[i] * kept_part;
         if (!body.is_asleep)
-            paths[i] = paths[i] + body.linear_velocity * interval;
+            paths[i] = paths[i] + body.linear_velocity * seconds_per_check;
         has_moved |= vec3_length(paths[i]) >= report_distance;
     }
     return has_moved;
@@ -185,6 +204,66 @@ void c_tow_log::update_group(const c_scene& scene, mm_network_api& network, cons
     }
 }
 
+void c_tow_log::push(const c_scene& scene, mm_network_api& network, const c_attacker& driver,
+                     const c_vehicle_record& moved, const std::vector<uint32_t>& group)
+{
+    constexpr float min_share = 0.5f; // of the moved vehicle's speed, for a driver's vehicle that takes it along
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(moved.id);
+    const c_scene_vehicle* const pusher = scene.local_vehicles->find_vehicle(driver.vehicle_id);
+    if (!vehicle || !pusher || vehicle->bodies[0]->physics_object->is_asleep)
+        return;
+    const mm_vec3 velocity = vehicle->bodies[0]->physics_object->linear_velocity;
+    if (!(vec3_dot(pusher->bodies[0]->physics_object->linear_velocity, velocity) >
+          min_share * vec3_dot(velocity, velocity)))
+        return;
+    mm_vec3& path = pushes[{driver.vehicle_id, moved.id}];
+    path = path + velocity * seconds_per_check;
+    if (vec3_length(path) < report_distance)
+        return;
+    path = {};
+    if (!is_aboard_any(scene, network, moved.spawner_account, group)) // a tug or a ferry that helps the owner
+        report_tow(scene, network, driver, moved);
+}
+
+void c_tow_log::update_pushes(const c_scene& scene, mm_network_api& network, c_vehicle_links links,
+                              const std::map<uint32_t, c_attacker>& drivers)
+{
+    constexpr uint32_t remembered_ticks = 3600; // one minute
+    constexpr float min_path = 0.1f;            // meters
+    for (const auto& [id, driver] : drivers)
+        recent_drivers[id] = {driver, network.network_tick};
+    std::erase_if(recent_drivers, [&](const auto& entry)
+                  { return network.network_tick - entry.second.network_tick > remembered_ticks; });
+    for (auto& [ids, path] : pushes)
+        path = path * kept_part;
+    std::erase_if(pushes, [&](const auto& entry) { return vec3_length(entry.second) < min_path; });
+
+    for (const auto& [a, b] : scene.contacts->take_touching_vehicles())
+    {
+        links[a].insert(b);
+        links[b].insert(a);
+    }
+    while (!links.empty())
+    {
+        const std::vector<uint32_t> group = take_group(links);
+        for (const uint32_t driver_id : group)
+        {
+            const auto recent = recent_drivers.find(driver_id);
+            if (recent == recent_drivers.end())
+                continue;
+            const c_attacker& driver = recent->second.driver;
+            for (const uint32_t id : group)
+            {
+                const c_vehicle_record* const moved = scene.vehicles->find_record(id);
+                const uint64_t owner = moved ? moved->spawner_account : 0;
+                // Whoever takes an owner's vehicle is logged.
+                if (owner != 0 && owner != driver.account && !drivers.contains(id) && !involves(driver, owner))
+                    push(scene, network, driver, *moved, group);
+            }
+        }
+    }
+}
+
 void c_tow_log::update(const c_scene& scene, mm_network_api& network)
 {
     if (ticks_until_check-- > 0)
@@ -192,16 +271,14 @@ void c_tow_log::update(const c_scene& scene, mm_network_api& network)
     ticks_until_check = check_interval - 1;
     std::map<uint32_t, c_tow> previous = std::exchange(tows, {});
     c_vehicle_links links = find_links(scene);
-    std::map<uint32_t, c_attacker> drivers;
-    bool has_drivers = false;
+    const std::map<uint32_t, c_attacker> drivers = find_drivers(scene, network);
+    update_pushes(scene, network, links, drivers);
     while (!links.empty())
     {
         const std::vector<uint32_t> group = take_group(links);
         const uint64_t owner = get_owner(scene, group[0]);
         if (std::ranges::all_of(group, [&](uint32_t id) { return get_owner(scene, id) == owner; }))
             continue;
-        if (!std::exchange(has_drivers, true))
-            drivers = find_drivers(scene, network);
         update_group(scene, network, group, drivers, previous);
     }
 }

@@ -1,10 +1,12 @@
-// Logs who moves another player's vehicle that is joined to theirs by a coupling, magnet, rope or winch. It doesn't
-// matter who joined them or when, since hitches also couple by themselves while nobody drives.
+// Logs who moves another player's vehicle that is joined to theirs by a coupling, magnet, rope or winch, or that theirs
+// pushes or carries. It doesn't matter who joined them or when, since hitches also couple by themselves while nobody
+// drives.
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "foundation/math/vector.h"
@@ -31,6 +33,21 @@ private:
     void update_group(const c_scene& scene, mm_network_api& network, const std::vector<uint32_t>& group,
                       const std::map<uint32_t, c_attacker>& drivers, std::map<uint32_t, c_tow>& previous);
 
-    std::map<uint32_t, c_tow> tows; // by vehicle id
+    // Somebody who has driven a vehicle and may have left it moving.
+    struct c_recent_driver
+    {
+        c_attacker driver;
+        uint32_t network_tick = 0; // when they were last seen at the controls
+    };
+
+    void update_pushes(const c_scene& scene, mm_network_api& network, std::map<uint32_t, std::set<uint32_t>> links,
+                       const std::map<uint32_t, c_attacker>& drivers);
+    // Adds the motion of a vehicle that touches the driver's, directly or through others, since the last check.
+    void push(const c_scene& scene, mm_network_api& network, const c_attacker& driver, const c_vehicle_record& moved,
+              const std::vector<uint32_t>& group);
+
+    std::map<uint32_t, c_tow> tows;                          // by vehicle id
+    std::map<uint32_t, c_recent_driver> recent_drivers;      // by vehicle id
+    std::map<std::pair<uint32_t, uint32_t>, mm_vec3> pushes; // by the driver's and the moved vehicle, in meters
     uint32_t ticks_until_check = 0;
 };

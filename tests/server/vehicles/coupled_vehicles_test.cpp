@@ -160,6 +160,74 @@ TEST_F(coupled_vehicles_slow, server_names_who_takes_along_another_players_vehic
         }
 }
 
+TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_players_vehicle)
+{
+    constexpr mm_vec3i helm = {-3, 0, 0}, dial = {-3, 0, 3}, bench = {2, 2, 2};
+    const vehicle_design truck = vehicle_design()
+                                     .add("seat", helm)
+                                     .add("dial", dial)
+                                     .link(helm, dial, e_logic_node_type::number)
+                                     .fill({-4, -1, -4}, {0, -1, 20});
+    const vehicle_design load = vehicle_design().add("seat", bench).fill({0, 0, 0}, {4, 1, 4});
+    const mm_network_peer& driver = get_player();
+    simulated_machine& owners_client = start_client(3);
+    ASSERT_TRUE(run_until([&] { return owners_client.application.scene->local_player != nullptr; }));
+    const mm_network_peer& owner = get_player();
+    constexpr mm_vec3d in_front = {-2.5, 0, 1.5}, on_top = {-1, 0.3, 3};
+    const struct
+    {
+        const char* what;
+        mm_vec3d position;
+        int ticks;
+        bool is_owner_aboard, leaves_seat, is_logged;
+    } trials[] = {{"pushed", in_front, 500, false, false, true},
+                  {"pushed by an empty truck", in_front, 500, false, true, true},
+                  {"pushed with its owner", in_front, 500, true, false, false},
+                  {"bumped", in_front, 150, false, false, false},
+                  {"carried", on_top, 500, false, false, true},
+                  {"carried with its owner", on_top, 500, true, false, false}};
+    mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    add_wall(place + mm_vec3d{0, -2, 0}, {100, 1, 200});
+    for (const auto& trial : trials)
+    {
+        SCOPED_TRACE(trial.what);
+        place.z += 12;
+        const captured_log log;
+        first = add_vehicle_file(vehicle_design(truck).to_xml().c_str(), place);
+        second = add_vehicle_file(vehicle_design(load).to_xml().c_str(), place + trial.position);
+        scene.vehicles->find_record(first)->spawner_account = driver.steam_id;
+        scene.vehicles->find_record(second)->spawner_account = owner.steam_id;
+        run(60);
+        const auto sit_down =
+            [&](simulated_machine& machine, const mm_network_peer& player, uint32_t id, const mm_vec3i& seat)
+        {
+            machine.ask<c_client_to_server_request_teleport>(place + mm_vec3d{-1, 1, -2});
+            run(30);
+            machine.ask<c_client_to_server_request_attach_character_to_seat>(player.character->id,
+                                                                             c_component_address{id, 0, seat});
+        };
+        sit_down(*client, driver, first, helm);
+        if (trial.is_owner_aboard)
+            sit_down(owners_client, owner, second, bench);
+        run(60);
+        if (trial.leaves_seat)
+            client->ask<c_client_to_server_request_detach_character_from_seat>(driver.character->id);
+        run(10);
+
+        const double start = place_of(*find_vehicle(scene, second)).x;
+        scene.physics->set_activate(&get_body(first));
+        for (int tick = 0; tick < trial.ticks; ++tick, run(1))
+            scene.physics->set_linear_velocity(&get_body(first), {-3, 0, 0});
+        run(60);
+        EXPECT_LT(place_of(*find_vehicle(scene, second)).x, start - (trial.ticks == 500 ? 15 : 4));
+        const std::string line = " took along vehicle " + std::to_string(second) + " of account ";
+        EXPECT_EQ(log.text().find(line) != std::string::npos, trial.is_logged) << log.text();
+        for (const uint32_t id : {first, second})
+            scene.vehicles->find_record(id)->request_removal();
+        run(30);
+    }
+}
+
 TEST_F(coupled_vehicles_slow, server_names_who_moves_another_players_vehicle_by_radio)
 {
     constexpr mm_vec3i battery = {1, 0, 0}, outputs = {0, 0, 1}, voice = {0, 0, 1}, dial = {0, 0, 3},
