@@ -358,6 +358,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     {
         if (sender.is_admin && command.words[0] == "?reload_scripts")
             return command.answer("?reload_scripts takes no further words.");
+        if (command.words[0] == "?help")
+            return command.answer("No addon lists commands, and the server's own are for administrators.");
         const mm_string lower_case = command.words[0].to_lower();
         command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\"." +
                        (lower_case == command.words[0] ? "" : " Try \"" + std::string(lower_case.c_str()) + "\"."));
