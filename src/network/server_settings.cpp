@@ -209,6 +209,12 @@ void c_server_settings::serialize(mm_archive& archive)
 
     number("port", port, 25564);
     text("name", name, "Tidewright-Server");
+    if (!archive.is_writing())
+    {
+        int64_t given = INT64_MIN;
+        xml->serialize_i64(archive.node(), "seed", given, INT64_MIN);
+        has_random_seed = given == INT64_MIN;
+    }
     number("seed", seed, archive.is_writing() ? 0 : std::random_device()() & 0x7FFF);
     text("save_name", save_name, "autosave_server");
     number("max_players", max_players, 32);
@@ -303,6 +309,7 @@ static void warn_about_impossible_accounts(const c_server_settings& settings)
 bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name)
 {
     settings.seed = std::random_device()() & 0x7FFF;
+    settings.has_random_seed = true;
     mm_string text;
     bool is_missing = false;
     if (files.read_user_text_file(file_name, text, &is_missing))
@@ -396,6 +403,11 @@ static bool must_replace_edit(c_server_settings settings)
     return print_server_config(settings) != settings.file_text;
 }
 
+static constexpr std::pair<const char*, mm_ring_queue<c_listed_account> c_server_settings::*> lists_of_rights[] = {
+    {"admins", &c_server_settings::admins},
+    {"authorized", &c_server_settings::authorized},
+    {"blacklist", &c_server_settings::blacklist}};
+
 // Adds the rights and bans that the server has changed since it last wrote its file to the operator's newer file, which
 // applies at the next start. Returns an empty string if that file can't be used. Sets is_complete unless the result
 // lacks something, such as comments.
@@ -407,7 +419,9 @@ static mm_string merge_into_edited_config(const c_server_settings& settings, con
         !read_server_config(settings.file_text, written))
         return {};
     is_complete = print_server_config(edited) == edited_text;
-    for (const auto list : {&c_server_settings::admins, &c_server_settings::authorized, &c_server_settings::blacklist})
+    if (edited.has_random_seed && edited.save_name == settings.save_name)
+        edited.seed = settings.seed;
+    for (const auto& [name, list] : lists_of_rights)
     {
         for (const c_listed_account& account : written.*list)
             while (!contains(settings.*list, account.id) && (edited.*list).remove_value(account.id))
@@ -447,4 +461,28 @@ bool save_server_config(c_server_settings& settings, mm_file_system& files)
     }
     log_line("Couldn't write %s: %s", c_server_settings::file_name, get_disk_error().text.c_str());
     return false;
+}
+
+std::string describe_unstored_rights(const c_server_settings& settings, mm_file_system& files)
+{
+    mm_string text = settings.file_text;
+    c_server_settings written;
+    const bool is_known = !text.empty() || files.read_user_text_file(c_server_settings::file_name, text);
+    if (!is_known || !read_server_config(text, written)) // the server has never written it
+        written = {};
+    std::string changes;
+    for (const auto& [name, list] : lists_of_rights)
+    {
+        const auto add_missing = [&](const auto& accounts, const auto& others, const char* change)
+        {
+            for (const c_listed_account& account : accounts)
+                if (!contains(others, account.id))
+                    changes += (changes.empty() ? "" : ", ") + std::to_string(account.id) +
+                               (account.name.empty() ? "" : " (" + std::string(account.name.view()) + ")") + change +
+                               "<" + name + ">";
+        };
+        add_missing(settings.*list, written.*list, " added to ");
+        add_missing(written.*list, settings.*list, " removed from ");
+    }
+    return changes;
 }

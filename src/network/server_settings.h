@@ -1,6 +1,8 @@
 // The dedicated server's settings, stored in server_config.xml.
 #pragma once
 
+#include <string>
+
 #include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 #include "platform/settings/server_playlist_entry.h"
@@ -118,6 +120,7 @@ struct c_server_settings
     // one.
     mm_string file_text;
     mm_string merged_text;
+    bool has_random_seed = false; // because the file had none
 };
 
 // Reads the file, limits what is out of range and writes it back complete. A missing file is created with the game's
@@ -129,3 +132,7 @@ struct c_server_settings
 // otherwise kept as "server_config.xml.edited-N". Returns false after a failure, which is logged and leaves the old
 // file.
 bool save_server_config(c_server_settings& settings, mm_file_system& files);
+
+// Returns the rights and bans that the server has changed since it last wrote the file, such as
+// "77 (Eve) added to <blacklist>"; empty if there are none.
+std::string describe_unstored_rights(const c_server_settings& settings, mm_file_system& files);

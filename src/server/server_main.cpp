@@ -150,32 +150,44 @@ void run(tidewright_server::data& server, uint32_t content_mask)
     }
 }
 
-// Saves the world. While only the running session has its latest state, such as on a full disk, it tries again until
-// the operator stops the server once more. Returns false if the save failed.
+// Saves the world, and the rights and bans. While only the running session has their latest state, such as on a full
+// disk, it tries again until the operator stops the server once more. Returns false if the save failed.
 bool save_at_stop(tidewright_server::data& server)
 {
     constexpr std::chrono::seconds retry_interval(5);
     c_game_logic& logic = *server.application_state->logic;
     logic.wait_for_save();
     logic.saver.is_last_save = true;
+    c_server_settings& settings = server.network->settings;
+    bool is_saved = false;
     for (bool is_first = true;; is_first = false)
     {
-        save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
-        logic.start_save(server.file_system, "");
-        const bool is_saved = logic.wait_for_save();
-        if (is_saved || !logic.saver.is_state_lost)
+        // An earlier write may have failed. A file that the operator has protected is no problem until it is outdated.
+        const std::string lost_rights = save_server_config(settings, server.file_system)
+                                            ? ""
+                                            : describe_unstored_rights(settings, server.file_system);
+        if (!is_saved)
+            logic.start_save(server.file_system, "");
+        is_saved = is_saved || logic.wait_for_save();
+        const bool is_world_lost = !is_saved && logic.saver.is_state_lost;
+        if (!is_world_lost && lost_rights.empty())
             return is_saved;
         if (is_first)
         {
             server.network->host->post_shutdown();                // the players would wait in a world that stands still
             std::this_thread::sleep_for(std::chrono::seconds(1)); // some supervisors send each signal twice
             let_next_stop_signal_exit();
-            print_line("[ERROR] The world isn't saved yet. The server tries again every " +
-                       std::to_string(retry_interval.count()) +
-                       " seconds, as a service until its TimeoutStopSec is over\n>> Please repair the cause that is "
-                       "logged above, such as a full disk. To lose everything since the last save instead, press "
-                       "Ctrl-C again, or type \"systemctl kill tidewright\" if it runs as that service");
+            print_line(
+                std::string("[ERROR] ") +
+                (is_world_lost ? "The world isn't saved yet" : "The latest rights and bans aren't stored yet") +
+                ". The server tries again every " + std::to_string(retry_interval.count()) +
+                " seconds, as a service until its TimeoutStopSec is over\n>> Please repair the cause that is "
+                "logged above, such as a full disk. To lose " +
+                (is_world_lost ? "everything since the last save" : "them") +
+                " instead, press Ctrl-C again, or type \"systemctl kill tidewright\" if it runs as that service");
         }
+        if (!lost_rights.empty())
+            log_line("Not stored in %s yet: %s.", c_server_settings::file_name, lost_rights.c_str());
         std::this_thread::sleep_for(retry_interval);
     }
 }
@@ -290,6 +302,11 @@ int server_main(int argc, const char* const* argv)
         print_line("[ERROR] The new world can't be saved\n"
                    ">> Please repair the cause that is logged above, such as a full disk, and restart");
         return EXIT_FAILURE;
+    }
+    if (settings.has_random_seed && settings.seed != application_data.seed)
+    {
+        settings.seed = application_data.seed;
+        save_server_config(settings, server.file_system);
     }
     settings.report_differences(get_game_settings(), application_data.seed,
                                 get_content_pack_flags().weapons_content_enabled,

@@ -66,6 +66,8 @@ TEST_F(server_settings, new_config_is_complete_and_stable)
         << "it holds the password";
 
     ASSERT_TRUE(load(second));
+    EXPECT_TRUE(first.has_random_seed && !second.has_random_seed);
+    first.has_random_seed = false;
     EXPECT_TRUE(first == second);
     EXPECT_EQ(read_file(), text);
 }
@@ -118,6 +120,7 @@ TEST_F(server_settings, are_limited)
         EXPECT_EQ(expected.value(settings), expected.limited) << expected.attributes;
         EXPECT_TRUE(settings.playlists.empty());
         ASSERT_TRUE(load(reloaded));
+        settings.has_random_seed = false;
         EXPECT_TRUE(settings == reloaded) << expected.attributes; // the seed, too
     }
 }

@@ -2,11 +2,14 @@
 #include <filesystem>
 #include <fstream>
 
+#include "foundation/io/disk.h"
 #include "platform/p2p/udp_socket.h"
 #include "server/processes.h"
 #include "server/status_screen.h"
 #include "support/full_disk.h"
 #include "support/run_until.h"
+
+using testing::HasSubstr, testing::Not;
 
 TEST(server, starts_again_with_the_world_and_the_settings_it_had)
 {
@@ -62,6 +65,7 @@ TEST(server, advertises_the_content_packs_of_the_world_that_it_loaded)
                    },
                    1000));
     EXPECT_NE(answer.find("tags=v1.8.8-2-"), std::string::npos) << answer;
+    EXPECT_THAT(server.program->output(), Not(HasSubstr("seed="))) << "the config has none that the world could ignore";
 }
 
 TEST(server, reveals_the_map_when_its_settings_say_so)
@@ -198,6 +202,39 @@ TEST(server, keeps_trying_to_save_when_it_stops_until_it_is_stopped_again)
             server.program->signal(SIGTERM);
         EXPECT_EQ(server.program->wait(), is_repaired ? 0 : 1) << server.program->output();
         EXPECT_EQ(server.read("saves/autosave_server/scene.xml").empty(), !is_repaired);
+    }
+}
+
+TEST(server, stores_the_rights_and_bans_that_it_could_not_write_before_it_stops)
+{
+    const player_account ada("Ada"), bob("Bob");
+    const struct
+    {
+        bool bans, is_repaired;
+        int status;
+    } cases[] = {{false, false, 0}, {true, true, 0}, {true, false, 1}};
+    for (const auto& row : cases)
+    {
+        running_server server("", id_list("admins", ada.id));
+        const auto admin = ada.enter(server, 1);
+        const auto guest = bob.enter(server, 2);
+        const std::string obstacle = server.folder.path + "/" + disk_unfinished_file_name;
+        std::filesystem::create_directories(obstacle + "/in the way");
+        if (row.bans)
+        {
+            admin->say("say ?ban 2");
+            ASSERT_TRUE(admin->prints("This couldn't be stored yet.")) << admin->output();
+        }
+        server.program->signal(SIGTERM);
+        const std::string message =
+            "Not stored in server_config.xml yet: " + std::to_string(bob.id) + " (Bob) added to <blacklist>.";
+        EXPECT_TRUE(!row.bans || server.program->prints(message)) << server.program->output();
+        if (row.is_repaired)
+            std::filesystem::remove_all(obstacle);
+        else if (row.bans)
+            server.program->signal(SIGTERM);
+        EXPECT_EQ(server.program->wait(), row.status) << server.program->output();
+        EXPECT_EQ(server.read("server_config.xml").find("Bob") != std::string::npos, row.is_repaired);
     }
 }
 
