@@ -90,6 +90,35 @@ bool is_aboard_any(const c_scene& scene, const mm_network_api& network, uint64_t
                                             });
 }
 
+// Returns null velocity for a vehicle that isn't in the world or rests.
+mm_vec3 get_velocity(const c_scene& scene, uint32_t vehicle_id)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
+    const mm_physics_scene_object* const body = vehicle ? vehicle->bodies[0]->physics_object : nullptr;
+    return body && !body->is_asleep ? body->linear_velocity : mm_vec3();
+}
+
+bool is_moving(const mm_vec3& velocity)
+{
+    constexpr float min_speed = 0.3f; // m/s
+    return vec3_length(velocity) > min_speed;
+}
+
+// Returns the vehicle and those that it moves, directly or through others. What is on a ferry is moved by the ferry,
+// not by a driver in one of the cars.
+template <class driver_map>
+std::vector<uint32_t> find_moved_vehicles(const c_vehicle_links& links, uint32_t vehicle_id, const driver_map& drivers)
+{
+    std::vector<uint32_t> found = {vehicle_id};
+    std::set<uint32_t> known = {vehicle_id};
+    for (size_t i = 0; i < found.size(); ++i)
+        if (i == 0 || !drivers.contains(found[i]))
+            for (const uint32_t id : links.at(found[i]))
+                if (known.insert(id).second)
+                    found.push_back(id);
+    return found;
+}
+
 uint64_t get_owner(const c_scene& scene, uint32_t vehicle_id)
 {
     const c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
@@ -204,36 +233,25 @@ void c_tow_log::update_group(const c_scene& scene, mm_network_api& network, cons
     }
 }
 
-void c_tow_log::push(const c_scene& scene, mm_network_api& network, const c_attacker& driver,
-                     const c_vehicle_record& moved, const std::vector<uint32_t>& group)
+void c_tow_log::update_recent_drivers(const c_scene& scene, uint32_t network_tick,
+                                      const std::map<uint32_t, c_attacker>& drivers)
 {
-    constexpr float min_share = 0.5f; // of the moved vehicle's speed, for a driver's vehicle that takes it along
-    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(moved.id);
-    const c_scene_vehicle* const pusher = scene.local_vehicles->find_vehicle(driver.vehicle_id);
-    if (!vehicle || !pusher || vehicle->bodies[0]->physics_object->is_asleep)
-        return;
-    const mm_vec3 velocity = vehicle->bodies[0]->physics_object->linear_velocity;
-    if (!(vec3_dot(pusher->bodies[0]->physics_object->linear_velocity, velocity) >
-          min_share * vec3_dot(velocity, velocity)))
-        return;
-    mm_vec3& path = pushes[{driver.vehicle_id, moved.id}];
-    path = path + velocity * seconds_per_check;
-    if (vec3_length(path) < report_distance)
-        return;
-    path = {};
-    if (!is_aboard_any(scene, network, moved.spawner_account, group)) // a tug or a ferry that helps the owner
-        report_tow(scene, network, driver, moved);
+    constexpr uint32_t remembered_ticks = 3600; // one minute
+    for (const auto& [id, driver] : drivers)
+        recent_drivers[id] = {driver, network_tick};
+    for (auto& [id, recent] : recent_drivers)
+        if (is_moving(get_velocity(scene, id)))
+            recent.network_tick = network_tick;
+    std::erase_if(recent_drivers,
+                  [&](const auto& entry) { return network_tick - entry.second.network_tick > remembered_ticks; });
 }
 
 void c_tow_log::update_pushes(const c_scene& scene, mm_network_api& network, c_vehicle_links links,
                               const std::map<uint32_t, c_attacker>& drivers)
 {
-    constexpr uint32_t remembered_ticks = 3600; // one minute
-    constexpr float min_path = 0.1f;            // meters
-    for (const auto& [id, driver] : drivers)
-        recent_drivers[id] = {driver, network.network_tick};
-    std::erase_if(recent_drivers, [&](const auto& entry)
-                  { return network.network_tick - entry.second.network_tick > remembered_ticks; });
+    constexpr float min_path = 0.1f;  // meters
+    constexpr float min_share = 0.5f; // of the moved vehicle's speed, for a driver's vehicle that takes it along
+    update_recent_drivers(scene, network.network_tick, drivers);
     for (auto& [ids, path] : pushes)
         path = path * kept_part;
     std::erase_if(pushes, [&](const auto& entry) { return vec3_length(entry.second) < min_path; });
@@ -243,23 +261,29 @@ void c_tow_log::update_pushes(const c_scene& scene, mm_network_api& network, c_v
         links[a].insert(b);
         links[b].insert(a);
     }
-    while (!links.empty())
+    for (const auto& [driver_id, recent] : recent_drivers)
     {
-        const std::vector<uint32_t> group = take_group(links);
-        for (const uint32_t driver_id : group)
+        const c_attacker& driver = recent.driver;
+        const mm_vec3 driver_velocity = get_velocity(scene, driver_id);
+        if (!links.contains(driver_id) || !is_moving(driver_velocity))
+            continue;
+        const std::vector<uint32_t> moved_ids = find_moved_vehicles(links, driver_id, recent_drivers);
+        for (const uint32_t id : moved_ids)
         {
-            const auto recent = recent_drivers.find(driver_id);
-            if (recent == recent_drivers.end())
+            const c_vehicle_record* const moved = scene.vehicles->find_record(id);
+            const uint64_t owner = moved ? moved->spawner_account : 0;
+            const mm_vec3 velocity = get_velocity(scene, id);
+            if (owner == 0 || owner == driver.account || // whoever takes an owner's vehicle is logged
+                drivers.contains(id) || involves(driver, owner) || !is_moving(velocity) ||
+                vec3_dot(driver_velocity, velocity) < min_share * vec3_dot(velocity, velocity))
                 continue;
-            const c_attacker& driver = recent->second.driver;
-            for (const uint32_t id : group)
-            {
-                const c_vehicle_record* const moved = scene.vehicles->find_record(id);
-                const uint64_t owner = moved ? moved->spawner_account : 0;
-                // Whoever takes an owner's vehicle is logged.
-                if (owner != 0 && owner != driver.account && !drivers.contains(id) && !involves(driver, owner))
-                    push(scene, network, driver, *moved, group);
-            }
+            mm_vec3& path = pushes[{driver_id, id}];
+            path = path + velocity * seconds_per_check;
+            if (vec3_length(path) < report_distance)
+                continue;
+            path = {};
+            if (!is_aboard_any(scene, network, owner, moved_ids)) // a tug or a ferry that helps the owner
+                report_tow(scene, network, driver, *moved);
         }
     }
 }

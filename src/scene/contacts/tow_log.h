@@ -33,18 +33,17 @@ private:
     void update_group(const c_scene& scene, mm_network_api& network, const std::vector<uint32_t>& group,
                       const std::map<uint32_t, c_attacker>& drivers, std::map<uint32_t, c_tow>& previous);
 
-    // Somebody who has driven a vehicle and may have left it moving.
+    // Somebody who has driven a vehicle. They may have left it moving.
     struct c_recent_driver
     {
         c_attacker driver;
-        uint32_t network_tick = 0; // when they were last seen at the controls
+        uint32_t network_tick = 0; // when they were last at the controls, or the vehicle last moved
     };
 
+    void update_recent_drivers(const c_scene& scene, uint32_t network_tick,
+                               const std::map<uint32_t, c_attacker>& drivers);
     void update_pushes(const c_scene& scene, mm_network_api& network, std::map<uint32_t, std::set<uint32_t>> links,
                        const std::map<uint32_t, c_attacker>& drivers);
-    // Adds the motion of a vehicle that touches the driver's, directly or through others, since the last check.
-    void push(const c_scene& scene, mm_network_api& network, const c_attacker& driver, const c_vehicle_record& moved,
-              const std::vector<uint32_t>& group);
 
     std::map<uint32_t, c_tow> tows;                          // by vehicle id
     std::map<uint32_t, c_recent_driver> recent_drivers;      // by vehicle id

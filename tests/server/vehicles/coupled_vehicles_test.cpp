@@ -179,13 +179,14 @@ TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_pl
         const char* what;
         mm_vec3d position;
         int ticks;
-        bool is_owner_aboard, leaves_seat, is_logged;
+        bool is_owner_aboard, leaves_seat, is_logged, has_manned_car = false;
     } trials[] = {{"pushed", in_front, 500, false, false, true},
                   {"pushed by an empty truck", in_front, 500, false, true, true},
                   {"pushed with its owner", in_front, 500, true, false, false},
                   {"bumped", in_front, 150, false, false, false},
                   {"carried", on_top, 500, false, false, true},
-                  {"carried with its owner", on_top, 500, true, false, false}};
+                  {"carried with its owner", on_top, 500, true, false, false},
+                  {"carried beside a manned car", on_top, 500, false, false, true, true}};
     mm_vec3d place = sea + mm_vec3d{0, 60, 0};
     add_wall(place + mm_vec3d{0, -2, 0}, {100, 1, 200});
     for (const auto& trial : trials)
@@ -196,7 +197,20 @@ TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_pl
         first = add_vehicle_file(vehicle_design(truck).to_xml().c_str(), place);
         second = add_vehicle_file(vehicle_design(load).to_xml().c_str(), place + trial.position);
         scene.vehicles->find_record(first)->spawner_account = driver.steam_id;
-        scene.vehicles->find_record(second)->spawner_account = owner.steam_id;
+        scene.vehicles->find_record(second)->spawner_account = trial.has_manned_car ? 77 : owner.steam_id;
+        uint32_t car = 0;
+        if (trial.has_manned_car)
+        {
+            car = add_vehicle_file(vehicle_design()
+                                       .add("seat", helm)
+                                       .add("dial", dial)
+                                       .link(helm, dial, e_logic_node_type::number)
+                                       .fill({-4, -1, -1}, {0, -1, 4})
+                                       .to_xml()
+                                       .c_str(),
+                                   place + mm_vec3d{0, 0.6, 1.2});
+            scene.vehicles->find_record(car)->spawner_account = owner.steam_id;
+        }
         run(60);
         const auto sit_down =
             [&](simulated_machine& machine, const mm_network_peer& player, uint32_t id, const mm_vec3i& seat)
@@ -209,6 +223,8 @@ TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_pl
         sit_down(*client, driver, first, helm);
         if (trial.is_owner_aboard)
             sit_down(owners_client, owner, second, bench);
+        if (trial.has_manned_car)
+            sit_down(owners_client, owner, car, helm);
         run(60);
         if (trial.leaves_seat)
             client->ask<c_client_to_server_request_detach_character_from_seat>(driver.character->id);
@@ -222,8 +238,10 @@ TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_pl
         EXPECT_LT(place_of(*find_vehicle(scene, second)).x, start - (trial.ticks == 500 ? 15 : 4));
         const std::string line = " took along vehicle " + std::to_string(second) + " of account ";
         EXPECT_EQ(log.text().find(line) != std::string::npos, trial.is_logged) << log.text();
-        for (const uint32_t id : {first, second})
-            scene.vehicles->find_record(id)->request_removal();
+        EXPECT_EQ(log.text().find(line), log.text().rfind(line)) << log.text();
+        EXPECT_EQ(log.text().find("Vehicle " + std::to_string(car) + " of "), std::string::npos) << log.text();
+        for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+            record->request_removal();
         run(30);
     }
 }
