@@ -100,6 +100,7 @@ private:
 
     bool is_parked = false;   // stands on the ground, and neither slides nor turns
     mm_vec3 contact_velocity; // relative to the ground, in the last tick
+    uint32_t ticks_until_full_grip = 0;
     c_physics_user_record owner_record;
     const mm_physics_scene_object* anchor_object = nullptr; // only compared; it may be gone
     mm_vec3d anchor_local;                                  // in that object's space

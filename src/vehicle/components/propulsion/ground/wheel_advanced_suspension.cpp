@@ -209,10 +209,18 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
 
     const bool is_revised = definition->settings->revision == 1;
     const float tread = get_tread_coefficient();
-    float grip = 100 * tread * grip_factor * (is_revised ? 75 : 50) / radius;
+    const float full_grip = 100 * tread * grip_factor * (is_revised ? 75 : 50) / radius;
     // Twice as much would stop all slip within a tick, and a vehicle that also rocks and turns would tremble and creep.
-    if (is_parked)
-        grip = min(grip, 0.5f * context.group_mass * ticks_per_second / static_cast<float>(wheel_count));
+    const float steady_grip = 0.5f * context.group_mass * ticks_per_second / static_cast<float>(wheel_count);
+    // Full grip can reverse the slip of a light vehicle in every tick. Its left and right tracks would soon push in
+    // alternation, which turns the vehicle. So the grip is limited for a while after each reversal.
+    constexpr uint32_t limited_ticks = 15;
+    if (vec3_dot(slip, friction_force) < 0)
+        ticks_until_full_grip = limited_ticks;
+    else if (ticks_until_full_grip > 0)
+        --ticks_until_full_grip;
+    const bool has_reversed = is_track_wheel() && ticks_until_full_grip > 0;
+    const float grip = is_parked || has_reversed ? min(full_grip, steady_grip) : full_grip;
     friction_force = (stretch * 20 + slip) * grip;
     if (g_is_server)
     {
@@ -225,7 +233,11 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
                                                 offset_from(ground, hit.point), false, max_acceleration,
                                                 context.group_mass);
     }
-    rotation_speed = finite_or_zero(rotation_speed + vec3_dot(roll, slip) / (two_pi * radius) *
-                                                         (is_revised ? 1 : tread) * grip_factor * 0.5f);
+
+    float spin_change = vec3_dot(roll, slip) / (two_pi * radius) * (is_revised ? 1 : tread) * grip_factor * 0.5f;
+    // With less grip, the same pull takes more slip, but no more of the motor's power.
+    if (has_reversed && spin_change * rotation_speed < 0)
+        spin_change *= grip / full_grip;
+    rotation_speed = finite_or_zero(rotation_speed + spin_change);
     return {vec3_length_squared(slip), hit.point, -direction, tire_velocity};
 }
