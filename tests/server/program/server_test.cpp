@@ -2,6 +2,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include <gmock/gmock.h>
+
 #include "foundation/io/disk.h"
 #include "platform/p2p/udp_socket.h"
 #include "server/processes.h"

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "game/events/event_handlers.h"
 #include "game/requests/request_handlers.h"
 #include "game_states/simulation/simulation_state.h"
