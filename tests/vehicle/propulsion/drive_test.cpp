@@ -703,3 +703,19 @@ TEST(gyro, opposes_rotation_and_stops_without_power)
     rig.tick();
     EXPECT_EQ(outputs[3].value, 0);
 }
+
+TEST(gyro, levels_a_tilted_vehicle_while_it_climbs_or_sinks)
+{
+    for (const float climb : {-40.0f, 0.0f, 40.0f})
+        for (const float tilt : {-0.05f, 0.05f})
+        {
+            propulsion_rig rig;
+            c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("gyro", {}).to_xml(),
+                                                 propulsion::make_frame(propulsion::rotation_z(tilt), {0, 500, 0}));
+            rig.set_input(vehicle, {}, true);
+            rig.physics.set_linear_velocity(&object_of(vehicle), {0, climb, 0});
+            rig.tick(3); // It also answers the change of speed.
+            const float roll = get_component<c_scene_vehicle_component_gyro>(vehicle, {}).outputs[0].value;
+            EXPECT_NEAR(roll, 2 * std::sin(tilt), 0.03f) << "climbs at " << climb << " m/s";
+        }
+}

@@ -82,26 +82,27 @@ void c_scene_vehicle_component_gyro::update(const c_component_tick& context)
     for (uint32_t i = 0; i < 3; ++i)
         axis.xyz[i] = clamped(inputs[i].value, -1.0f, 1.0f);
     axis.w = clamped(inputs[3].value, -4.0f, 4.0f);
-    const mm_mat3 body_rotation = rotation_of(context.body_object);
-    const mm_mat3 to_body = transposed(body_rotation);
-    const mm_vec3 velocity = to_body * context.body_object.linear_velocity;
     if (definition->settings->gyro_type == 0)
-        stabilize(body_rotation, velocity, to_body * context.body_object.angular_velocity);
-    previous_velocity = velocity;
+        stabilize(context.body_object);
+    previous_velocity = context.body_object.linear_velocity;
 }
 
-void c_scene_vehicle_component_gyro::stabilize(const mm_mat3& body_rotation, const mm_vec3& velocity,
-                                               const mm_vec3& angular_velocity)
+void c_scene_vehicle_component_gyro::stabilize(const mm_physics_scene_object& object)
 {
+    const mm_mat3 rotation = rotation_of(object), to_body = transposed(rotation);
+    const mm_vec3 angular_velocity = to_body * object.angular_velocity;
+    const mm_vec3& velocity = object.linear_velocity;
     float roll = axis.xyz.x, pitch = axis.xyz.y;
     if (hold_input.node && hold_input.value)
     {
-        // Leans against the drift along a body axis, by at most 0.1.
+        // Leans against the drift along a body axis, by at most 0.1. The climb is no drift: leaning against its part
+        // along a tilted axis would tilt the vehicle further.
+        const mm_vec3 drift = to_body * mm_vec3{velocity.x, 0, velocity.z};
+        const mm_vec3 change = to_body * (velocity - previous_velocity);
         const auto hold = [&](float command, uint32_t i)
         {
-            const float lean =
-                clamped(velocity[i] - previous_velocity[i] - (command - velocity[i]) * 0.1f, -0.1f, 0.1f);
-            return command - 2 * (lean - body_rotation.columns[i].y);
+            const float lean = clamped(change[i] - (command - drift[i]) * 0.1f, -0.1f, 0.1f);
+            return command - 2 * (lean - rotation.columns[i].y);
         };
         roll = hold(roll, 0);
         pitch = hold(pitch, 2);
@@ -109,7 +110,8 @@ void c_scene_vehicle_component_gyro::stabilize(const mm_mat3& body_rotation, con
     outputs[0].value = clamped((roll + angular_velocity.z) * delta_damping.x, -1.0f, 1.0f);
     outputs[1].value = clamped(2 * (pitch - angular_velocity.x) * delta_damping.y, -1.0f, 1.0f);
     outputs[2].value = clamped((2 * axis.xyz.z - angular_velocity.y) * delta_damping.z, -1.0f, 1.0f);
-    outputs[3].value = lerp(throttle_min, throttle_max, clamped((axis.w * 10 - velocity.y) * 0.5f + 0.5f, 0.0f, 1.0f));
+    const float climb = (to_body * velocity).y;
+    outputs[3].value = lerp(throttle_min, throttle_max, clamped((axis.w * 10 - climb) * 0.5f + 0.5f, 0.0f, 1.0f));
 }
 
 void c_scene_vehicle_component_gyro::build_property_panel(c_property_rows& rows)

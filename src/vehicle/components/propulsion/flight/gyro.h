@@ -32,10 +32,10 @@ public:
     float throttle_max = 1;
 
     mm_vec4 axis;              // the clamped inputs of the last powered tick
-    mm_vec3 previous_velocity; // body space
+    mm_vec3 previous_velocity; // world space
     c_part_time_cycle damage_cycle;
 
 private:
     void clear_outputs();
-    void stabilize(const mm_mat3& body_rotation, const mm_vec3& velocity, const mm_vec3& angular_velocity);
+    void stabilize(const mm_physics_scene_object& object);
 };
