@@ -174,10 +174,68 @@ TEST(builders, gyro_keeps_helicopters_of_any_size_upright)
                 rig.physics.set_angular_velocity(&object_of(helicopter), {0.3f, 0, -0.3f});
                 rig.tick(600);
                 EXPECT_GT(get_uprightness(helicopter), 0.98) << helicopter.total_mass << " kg, lift " << lift;
-                EXPECT_LT(vec3_length(object_of(helicopter).angular_velocity), 0.1f)
+                const mm_vec3& rotation = object_of(helicopter).angular_velocity;
+                EXPECT_LT(std::hypot(rotation.x, rotation.z), 0.02f) // Nothing in it counters a slow yaw.
                     << helicopter.total_mass << " kg, lift " << lift;
             }
         }
+}
+
+// The distance and the formulas are in the description of the Tail Rotor.
+TEST(builders, helicopters_with_a_tail_rotor_hover_in_place)
+{
+    constexpr struct
+    {
+        mm_vec3i min, max; // of the hull
+        int32_t motors, tail;
+        float mass, gain;
+    } cases[] = {{{-1, 1, -5}, {1, 1, 6}, 1, 12, 200, 0.1f},
+                 {{-3, -1, -6}, {3, 1, 6}, 2, 15, 500, 0.1f},
+                 {{-5, -2, -13}, {5, 1, 11}, 9, 12, 1500, 1}};
+    constexpr mm_vec3i gyro = {0, 2, 2}, roll_trim = {-3, 2, 3}, yaw_mix = {3, 2, 3}, input = {0, 0, 1};
+    constexpr mm_vec3i lift_command = gyro + input, stabilized_roll = gyro + mm_vec3i{1, 0, 0},
+                       stabilized_pitch = gyro - mm_vec3i{1, 0, 1}, stabilized_yaw = gyro + mm_vec3i{-1, 0, 1},
+                       collective = gyro + mm_vec3i{1, 0, -1};
+    for (const auto& [min, max, motors, tail, mass, gain] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << mass << " kg");
+        propulsion_rig rig;
+        rig.add_ground(10);
+        vehicle_design design;
+        design.add("seat", {0, 2, 5}).add("battery_large", {1, 2, -3}).turn("0,0,1,0,1,0,-1,0,0");
+        std::vector<mm_vec3i> drives = {{0, 3, -1}};
+        design.add("motor_large", drives[0]).turn(turned::z_down);
+        for (int32_t i = 1; i < motors; ++i)
+        {
+            drives.push_back({0, 5 + 2 * ((i - 1) / 2), i % 2 ? 0 : -2});
+            design.add("motor_large", drives.back()).turn(i % 2 ? "1,0,0,0,1,0,0,0,1" : turned::back);
+        }
+        const int32_t shaft = 4 + 2 * (motors / 2);
+        const mm_vec3i rotor = {0, shaft + 2, -1}, tail_rotor = {1, shaft, -1 - tail};
+        design.fill({0, 4, -1}, {0, shaft - 1, -1}, "trans_omni").add("large_rotor", rotor);
+        design.fill({0, shaft, 0 - tail}, {0, shaft, -2}, "trans_straight").add("trans_omni", {0, shaft, -1 - tail});
+        design.add("tail_rotor", tail_rotor).turn(turned::y_to_x);
+        design.add("gyro", gyro, "",
+                   "<delta_damping x=\"" + std::to_string(gain) + "\" y=\"" + std::to_string(gain) + "\"/>");
+        design.add("gate_function", roll_trim, R"(property_text="x+0.3")").link(roll_trim, gyro, number);
+        design.add("gate_function_3", yaw_mix, R"(property_text="x+0.6*y")").link(yaw_mix, tail_rotor, number);
+        design.link(stabilized_yaw, yaw_mix + input, number).link(collective, yaw_mix + input + input, number);
+        design.link(stabilized_roll, rotor, number).link(stabilized_pitch, rotor - mm_vec3i{0, 1, 0}, number);
+        design.link(collective, rotor - mm_vec3i{0, 2, 0}, number);
+        c_scene_vehicle& helicopter = rig.spawn(design.fill(min, max), {0, 11, 0});
+        EXPECT_NEAR(helicopter.total_mass, mass, mass / 5);
+        for (const mm_vec3i& motor : drives)
+            rig.set_input(helicopter, motor, 1.0f);
+        rig.set_input(helicopter, gyro, true);
+        rig.set_input(helicopter, lift_command, 1.0f);
+        ASSERT_TRUE(rig.run_until([&] { return place_of(helicopter).y > 40; }, 1800));
+        rig.set_input(helicopter, lift_command, 0.0f);
+        rig.tick(900);
+        const mm_physics_scene_object& body = object_of(helicopter);
+        EXPECT_GT(place_of(helicopter).y, 20);
+        EXPECT_LT(std::hypot(body.linear_velocity.x, body.linear_velocity.z), 1);
+        EXPECT_LT(std::abs(body.angular_velocity.y), 0.05f);
+    }
 }
 
 // The speeds, the formulas and the parking brake are in the descriptions of the electric motors and the wheels.

@@ -198,9 +198,10 @@ def make():
                "plane needs a gyro, Simple Wheels and two propellers, each on a Large Electric Motor. Place them level with the center "
                "of mass, which Display Options can show. If they are higher, they press the nose down.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
-    make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
-               "of the tail, and link a gyro's Stabilized Yaw to its pitch. If the helicopter still turns slowly, add "
-               "about 0.2 to that signal.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
+    make_screw("tail_rotor", "Tail Rotor", "Keeps a Rotor from turning the helicopter. Put it on the right side of "
+               "the tail, 12 to 15 blocks behind the Rotor. Link a Function (3 inputs) to its pitch: x+0.6*y, where x is a "
+               "gyro's Stabilized Yaw and y its Stabilized Collective. It also pushes the helicopter to the left: between "
+               "the seat and the gyro's Roll, put a Function of x+0.3.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
                tags="helicopter")
     make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter. Place it "
                "above the center of mass, which Display Options can show, with its Power Out toward the tail.", 3, 8000, REACTION_TORQUE, 20, 600)
@@ -216,8 +217,8 @@ def make():
                  "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of "
                  "Floats, whose flat tops lift at speed: 33 x 10 carry 370 kg at 42 m/s. A slower plane drops: keep its "
                  "throttle open until it is just above the runway. The center of mass belongs under the wings' middle or a "
-                 "block behind it, and two pairs of elevators at the tail. With symmetry, place the left one of a pair. On water, "
-                 "a plane is too slow to take off.",
+                 "block behind it, and two pairs of elevators at the tail. Logic blocks on only one wing make the plane turn. "
+                 "With symmetry, place the left one of a pair. On water, a plane is too slow to take off.",
                  "Above 0, a surface on the pilot's left side pushes up, and so does its mirror image. So two elevators share a "
                  "signal, which lowers the nose, but the right aileron needs a Numerical Inverter. Without symmetry, one on the "
                  "right side pushes down, so only the right elevator needs one. A fin that stands up at the tail steers to the "
@@ -225,8 +226,8 @@ def make():
                  tags="wings,ailerons,elevators,flaps,tailplane,spoiler,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
-    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. With Auto Hover on, a plane levels its wings by itself. A "
-         "helicopter needs Auto Hover on, and below 500 kg the gyro's roll and pitch at 10%. If it swings, lower them. If "
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. With Auto Hover on, a balanced plane levels its wings by itself. "
+         "A helicopter needs Auto Hover on, and below 500 kg the gyro's roll and pitch at 10%. If it swings, lower them. If "
          "it climbs by itself, lower the max throttle. If it leans while it sinks and turns, raise the min throttle to "
          "20%. Before you get out, lower its motor's lever, or it tips over or flies off.", type=14,
          tags="helicopter,airplane,aircraft,stabilizer,autopilot,collective",
