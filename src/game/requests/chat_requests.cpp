@@ -209,6 +209,25 @@ bool act_on_player(const c_command& command)
     return true;
 }
 
+// An addon may have a command of the same name that takes other words, such as a player's name. Returns true if the
+// server can't use the words and a script knows the command.
+bool is_left_to_addons(const c_command& command)
+{
+    const uint32_t word_count = command.words.size();
+    const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    bool has_other_words = false;
+    if (acts_on_player(command))
+        has_other_words = word_count < 2 || !std::ranges::all_of(command.words[1].view(), is_digit);
+    else if (command.words[0] == "?unban")
+        has_other_words =
+            word_count < 2 || find_banned_accounts(command.session.network, mm_string(command.join_words(1))).empty();
+    else if (command.words[0] == "?save")
+        has_other_words = word_count > 2;
+    // A script that saves the world on "?save" sends the server's command itself, and must not be called for it again.
+    return has_other_words && !command.sender.is_loopback &&
+           command.session.scene.scripts->knows_command(command.words[0].c_str());
+}
+
 bool save(const c_command& command)
 {
     if (command.words[0] != "?save" || (!command.sender.is_admin && !command.sender.is_loopback))
@@ -346,13 +365,15 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     while (command.words.remove_value(mm_string())) // from spaces at the end or next to each other
     {
     }
-    if (act_on_player(command) || unban(command) || save(command) || reload_scripts(command))
+    if (!is_left_to_addons(command) &&
+        (act_on_player(command) || unban(command) || save(command) || reload_scripts(command)))
         return;
     // The rest of the line may hold a password that an addon asks for.
     log_line("Command from peer %u, %s: %s", sender.peer_id, sender.name.c_str(), command.words[0].c_str());
     const bool is_used = ask_addons(command, request.message);
-    if (!sender.is_admin && (acts_on_player(command) || command.words[0] == "?unban" || command.words[0] == "?save" ||
-                             command.is("?reload_scripts", 1)))
+    const bool is_reserved = acts_on_player(command) || command.words[0] == "?unban" || command.words[0] == "?save" ||
+                             command.is("?reload_scripts", 1);
+    if (!sender.is_admin && is_reserved && !scripts.knows_command(command.words[0].c_str()))
         command.answer("You aren't an administrator of this server.");
     else if (!explain_commands(command) && !is_used)
     {

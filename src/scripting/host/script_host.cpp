@@ -223,7 +223,13 @@ bool c_playlist_script_host::call_on_custom_command(const mm_string& message, ui
     const auto has_failed = [](const auto& instance) // the players read the error instead
     { return instance->script.state == e_playlist_script_state::callback_failed; };
     // A script that knows the command may have set a variable only, and act in a later tick.
-    const auto knows_command = [word = std::string(words.empty() ? "" : words[0].c_str())](const auto& instance)
+    return count_server_calls() != earlier_calls || std::ranges::any_of(scripts, has_failed) ||
+           knows_command(words.empty() ? "" : words[0].c_str());
+}
+
+bool c_playlist_script_host::knows_command(const std::string& word) const
+{
+    const auto is_in_source = [&](const auto& instance)
     {
         if (!instance->script.gets_ticks())
             return false;
@@ -233,8 +239,7 @@ bool c_playlist_script_host::call_on_custom_command(const mm_string& message, ui
         const auto has = [&](char quote) { return source.find(quote + word + quote) != std::string_view::npos; };
         return has('"') || has('\'');
     };
-    return count_server_calls() != earlier_calls || std::ranges::any_of(scripts, has_failed) ||
-           std::ranges::any_of(scripts, knows_command);
+    return std::ranges::any_of(scripts, is_in_source);
 }
 
 void c_playlist_script_host::call_on_chat_message(uint16_t peer_id, const mm_string& sender_name,

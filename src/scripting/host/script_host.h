@@ -11,6 +11,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 class c_lua_script;
 class c_scene_vehicle_component_base;
@@ -111,6 +112,8 @@ public:
 
     // Returns whether a script has called a function of the table "server" for it or has failed.
     bool call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin, bool is_auth);
+    // Returns whether a script that still gets ticks has the command, such as "?go", in quotes.
+    bool knows_command(const std::string& word) const;
     void call_on_chat_message(uint16_t peer_id, const mm_string& sender_name, const mm_string& message);
     void call_on_player_join(const mm_network_peer& peer);
     void call_on_player_leave(const mm_network_peer& peer);

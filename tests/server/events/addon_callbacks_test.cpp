@@ -69,6 +69,36 @@ TEST_F(addon_callbacks, players_read_that_no_addon_has_answered_their_command)
     }
 }
 
+TEST_F(addon_callbacks, players_read_no_refusal_of_a_command_that_an_addon_has)
+{
+    const test_addon moderators(*scene.scripts, R"lua(
+        function onCustomCommand(message, peer, is_admin, is_auth, command)
+            if command == "?kick" or command == "?save" or command == "?unban" then calls = (calls or 0) + 1 end
+        end)lua");
+    struct c_row
+    {
+        bool is_admin;
+        const char *message, *answer;
+        int32_t calls; // of the addon, so far
+    };
+    for (const c_row& row : {c_row{false, "?kick 9", "", 1},
+                             {false, "?save", "", 2},
+                             {false, "?ban 9", "You aren't an administrator of this server.", 2},
+                             {true, "?kick Bob", "", 3},
+                             {true, "?save the day", "", 4},
+                             {true, "?unban Bob", "", 5},
+                             {true, "?kick 9", "No player has the number 9.", 5}})
+    {
+        player.is_admin = row.is_admin;
+        say(row.message);
+        std::string lines;
+        for (const auto& line : take<c_server_to_client_event_chat_message>(player))
+            lines += line.message.c_str();
+        EXPECT_EQ(lines, row.answer) << row.message;
+        EXPECT_EQ(test_addon::evaluate(moderators.script, "calls"), std::to_string(row.calls)) << row.message;
+    }
+}
+
 TEST_F(addon_callbacks, report_player_death_and_respawn)
 {
     get_game_mode_settings().respawning = true;
