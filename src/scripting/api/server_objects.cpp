@@ -63,10 +63,18 @@ int server_spawn_equipment(const c_script_call& call)
     return call.created(place ? call.operators().spawn_equipment(*place, *item) : nullptr);
 }
 
+// Returns false for an object that is being removed, such as an item that a player has just picked up.
+static bool is_object_present(const c_script_call& call)
+{
+    const c_pseudo_object* const object = call.operators().find_object(call.id(1));
+    return object && !object->is_marked_for_removal();
+}
+
 int server_despawn_object(const c_script_call& call)
 {
+    const bool is_present = is_object_present(call);
     call.operators().despawn_object(call.id(1), call.flag(2));
-    return call.results(call.operators().find_object(call.id(1)) != nullptr);
+    return call.results(is_present);
 }
 
 int server_get_object_pos(const c_script_call& call)
@@ -78,7 +86,7 @@ int server_get_object_pos(const c_script_call& call)
 int server_set_object_pos(const c_script_call& call)
 {
     const std::optional<mm_mat4d> place = call.placement(2);
-    if (!place || !call.operators().find_object(call.id(1)))
+    if (!place || !is_object_present(call))
         return call.results(false);
     call.operators().set_object_pos(call.network(), call.id(1), mat4d_get_translation(*place));
     return call.results(true);

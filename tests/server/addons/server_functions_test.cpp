@@ -249,7 +249,10 @@ TEST_F(server_functions, crews_keep_their_seats_until_the_vehicle_is_gone)
 TEST_F(server_functions, scripts_overrule_what_players_pick_up_and_drop)
 {
     run(R"lua(
-        function onEquipmentPickup(character) setCharacterItem(character, 2, 0, false) end
+        function onEquipmentPickup(character, object)
+            is_moved, is_removed = setObjectPos(object, at(5, 0, 5)), despawnObject(object, true)
+            setCharacterItem(character, 2, 0, false)
+        end
         function onEquipmentDrop(character) setCharacterItem(character, 3, 11, false, 4) end
         player, item = getPlayerCharacterID(1), spawnEquipment(at(1, 0, 1), 8, 1, 1)
         setCharacterItem(player, 3, 11, false, 4))lua");
@@ -261,6 +264,7 @@ TEST_F(server_functions, scripts_overrule_what_players_pick_up_and_drop)
                                                                  c_item_data());
     session.run(10);
     EXPECT_EQ(evaluate("exists(getObjectPos(item)), getCharacterItem(player, 2)"), "false 0 true");
+    EXPECT_EQ(evaluate("is_moved, is_removed"), "false false") << "the player has the item already";
     EXPECT_EQ(get_last_item(), c_item_data::inventory_none);
     send_record<c_client_to_server_request_discard_inventory_item>(player.requests(), 3, c_item_data(), id("player"),
                                                                    c_wire_matrix(), mm_vec3());
