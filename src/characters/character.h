@@ -293,6 +293,8 @@ public:
     bool is_on_somebody = false; // stands on another character
     c_body_link ground;
     mm_vec3 ground_velocity;  // kept while in the air
+    c_body_link foothold;     // the vehicle body that it last stood still on
+    mm_vec3d foothold_place;  // its position then, in the body's frame
     mm_ray_memory ground_ray; // cast in each tick, like the next one
     mm_ray_memory ceiling_ray;
 
@@ -327,6 +329,15 @@ public:
     bool snap_pending = false; // it is placed on the ground once the spawning state ends
     uint32_t ground_snap_ticks = 0;
     bool is_hauling_out = false; // a swimmer is on the way up over a low edge
+
+    // See release_from_vehicle_parts.
+    struct
+    {
+        uint32_t ticks = 0; // for which it has been deep inside solid parts
+        // Where it was before that. The vehicle id is 0 outside all compartments.
+        c_body_link ground, compartment_body;
+        uint32_t compartment = 0;
+    } enclosure;
 
     // ---- Links ----
 

@@ -3,6 +3,7 @@
 
 #include "characters/carriers.h"
 #include "characters/character_actions.h"
+#include "characters/vehicle_enclosure.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
 #include "foundation/math/values.h"
@@ -53,6 +54,7 @@ private:
     void walk();
     void swim();
     mm_vec3 get_velocity_out_of_others() const;
+    mm_vec3 get_velocity_to_foothold() const;
     void tread_water();
     void haul_out();
     void climb() const;
@@ -356,6 +358,31 @@ mm_vec3 c_character_movement::get_velocity_out_of_others() const
     return {};
 }
 
+// Returns the level velocity at which somebody who stands still on a vehicle returns to their place. Steering lags
+// behind a deck that speeds up or rocks, which would add up until they slide overboard.
+mm_vec3 c_character_movement::get_velocity_to_foothold() const
+{
+    constexpr double max_slip = 0.25; // meters; whoever is pushed further stays there
+    constexpr float return_rate = 4;  // per second
+
+    if (direction != mm_vec2() || parting != mm_vec3())
+        character.foothold = {};
+    if (!deck || direction != mm_vec2() || parting != mm_vec3())
+        return {};
+    const c_body_link below = {deck->owner->id, deck->owner->index};
+    const mm_vec3d place = mat4d_inverse_transform_point(deck->transform, position);
+    if (std::exchange(character.foothold, below) != below)
+        character.foothold_place = place;
+    mm_vec3d slip = place - character.foothold_place;
+    if (const double length = vec3d_length(slip); length > max_slip)
+    {
+        slip = slip * (max_slip / length);
+        character.foothold_place = place - slip;
+    }
+    const mm_vec3d back = deck->transform * character.foothold_place - position;
+    return mm_vec3{static_cast<float>(back.x), 0, static_cast<float>(back.z)} * return_rate;
+}
+
 void c_character_movement::walk()
 {
     constexpr float slow_speed = 1.5f, sprint_speed = 6;
@@ -370,7 +397,7 @@ void c_character_movement::walk()
                                                               : c_scene_object_character::normal_speed;
     character.wanted_speed = speed * std::sqrt(vec2_length_squared(direction));
 
-    mm_vec3 wanted = level_direction * speed + parting;
+    mm_vec3 wanted = level_direction * speed + parting + get_velocity_to_foothold();
     wanted += character.leash * max(-vec3_dot(wanted, character.leash), 0.0f);
     const mm_vec3 error = character.ground_velocity + wanted - velocity;
     const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
@@ -569,6 +596,8 @@ void c_scene_object_character::update(c_scene& scene)
     movement.read_input();
     movement.move();
     movement.carry();
+    if (is_local && !is_seated() && !is_held() && !is_on_ladder() && !is_ragdoll)
+        release_from_vehicle_parts(scene, *this);
 
     const mm_mat4d look = get_look_frame();
     mm_vec2 facing = vec3_get_xz(

@@ -265,6 +265,43 @@ mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, co
     return sweep(physics, capsule, from, offset, is_skipped);
 }
 
+double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
+                           const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+{
+    struct depth_callback final : btCollisionWorld::ContactResultCallback
+    {
+        explicit depth_callback(const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+            : is_skipped(is_skipped)
+        {
+        }
+        bool needsCollision(btBroadphaseProxy* proxy) const override
+        {
+            const auto& candidate = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
+            const mm_physics_scene_object* const object = object_of(&candidate);
+            return ContactResultCallback::needsCollision(proxy) && is_solid(candidate, nullptr) &&
+                   !(object && is_skipped(*object));
+        }
+        btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
+                                 const btCollisionObjectWrapper*, int, int) override
+        {
+            depth = max(depth, static_cast<double>(-point.getDistance()));
+            return 0;
+        }
+        const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
+        double depth = 0;
+    };
+    physics.wait_for_step();
+    btCapsuleShape shape(radius, height - 2 * radius);
+    btCollisionObject capsule;
+    capsule.setCollisionShape(&shape);
+    capsule.setWorldTransform(btTransform(btQuaternion::getIdentity(), to_bt_vector(position)));
+    depth_callback result(is_skipped);
+    result.m_collisionFilterGroup = collision::ray_group;
+    result.m_collisionFilterMask = collision::ray_mask;
+    physics.library_world()->contactTest(&capsule, result);
+    return result.depth;
+}
+
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)
 {
     constexpr double reach = 1000; // meters; no island is as high

@@ -41,6 +41,11 @@ mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& ob
 mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
                        const mm_vec3d& offset, const std::function<bool(const mm_physics_scene_object&)>& is_skipped);
 
+// Returns how deep an upright capsule at the position would be inside something solid, in meters. It passes those for
+// which `is_skipped` returns true.
+double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
+                           const std::function<bool(const mm_physics_scene_object&)>& is_skipped);
+
 // Returns the height of the ground above the position, or nothing if the position isn't inside the ground. Ground is a
 // static mesh that reaches below `sea_floor`. Other meshes, such as railways, are thin, with space below them.
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor);

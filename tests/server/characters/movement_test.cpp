@@ -260,6 +260,53 @@ TEST_F(walking, a_fast_car_injures_whom_it_hits)
     EXPECT_GT(own(ada).record->pseudo_health, 50);
 }
 
+// The hull of a fast car, for example, jumps over whoever is in its way, and its parts hold them from all sides.
+TEST_F(walking, players_inside_solid_parts_of_a_vehicle_get_out)
+{
+    const mm_vec3d place = origin + mm_vec3d{20, 0, 0};
+    const struct
+    {
+        const char* reason;
+        mm_vec3d player; // from the vehicle
+        std::string design;
+        double height; // of the vehicle above the floor
+    } rows[] = {
+        {"run over", {0, 0.8, -0.5}, read_example_vehicle("car"), 1},
+        {"below a vehicle that spawns", {0.3, 0.8, 0.3}, vehicle_design().fill({-6, 0, -6}, {6, 12, 6}).to_xml(), 0.13},
+        {"between a closed cabin and its wall",
+         {0, 0.8, -1.75},
+         vehicle_design().shell({-6, 0, -8}, {6, 9, 8}).fill({-5, 1, -7}, {5, 8, -6}).to_xml(),
+         0.13}};
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(row.reason);
+        const uint32_t id =
+            session.place_vehicle(make_rigid_transform(place + mm_vec3d{0, row.height, 0}, {}), row.design);
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(180);
+        own(ada).set_position(*scene_of(ada).physics, place + row.player);
+        own(ada).set_velocity(*scene_of(ada).physics, {});
+        session.run(240);
+        const mm_vec3d start = own(ada).get_position();
+        EXPECT_NEAR(start.y, origin.y + 0.8, 0.1); // on the floor, not in the cabin or on the roof
+        double farthest = 0;
+        for (const e_character_button key : {character_button_up, character_button_left, character_button_down})
+        {
+            hold(ada, {key});
+            session.run(60);
+            farthest = std::max(farthest, vec3d_distance(own(ada).get_position(), start));
+        }
+        hold(ada, {});
+        session.run(60);
+        EXPECT_GT(farthest, 1.5);
+        for (simulated_machine* const machine : machines)
+            EXPECT_LT(vec3d_distance(copy_on(*machine, id_of(ada)).get_position(), own(ada).get_position()), 0.5);
+        despawn_vehicle(server, *server.vehicles->find_record(id), 0);
+        teleport(ada, origin + mm_vec3d{0, 1, 0});
+        session.run(60);
+    }
+}
+
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
 {
     teleport(ada, origin + mm_vec3d{-4, 60, 0});
