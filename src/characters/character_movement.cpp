@@ -10,6 +10,7 @@
 #include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 #include "scene/scene.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -367,7 +368,7 @@ mm_vec3 c_character_movement::get_velocity_to_foothold() const
 
     if (direction != mm_vec2() || parting != mm_vec3())
         character.foothold = {};
-    if (!deck || direction != mm_vec2() || parting != mm_vec3())
+    if (!deck || deck->owner->kind != e_physics_user::vehicle_body || direction != mm_vec2() || parting != mm_vec3())
         return {};
     const c_body_link below = {deck->owner->id, deck->owner->index};
     const mm_vec3d place = mat4d_inverse_transform_point(deck->transform, position);

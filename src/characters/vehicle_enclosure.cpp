@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "characters/carriers.h"
@@ -139,8 +139,13 @@ std::optional<mm_vec3d> c_way_out_search::find_place(const mm_vec3d& way, bool i
         return std::nullopt;
     if (has_floor)
         place.y = hit.point.y + half_height + lift;
-    else if (scene.ocean->get_surface_height_and_velocity(place, water_velocity) < place.y)
-        return std::nullopt;
+    else
+    {
+        const double level = scene.ocean->get_surface_height_and_velocity(place, water_velocity);
+        if (level < place.y - max_drop)
+            return std::nullopt;
+        place.y = min(place.y, level);
+    }
     return get_overlap(physics, place, is_crouching, is_person) < max_overlap ? std::optional(place) : std::nullopt;
 }
 
@@ -156,29 +161,52 @@ bool c_way_out_search::is_same_compartment(const mm_vec3d& point) const
                                { return body->unique_id == old_body.body_index && &body->simulation == water.hull; });
 }
 
+// Returns the body that the character has been pushed into while it was inside solid parts, from outside or from
+// another compartment.
+const mm_physics_scene_object* find_entered_body(const c_scene& scene, const c_scene_object_character& character)
+{
+    const auto& [vehicle_id, body_id, index, water_level] = character.compartment;
+    const auto& enclosure = character.enclosure;
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
+    if (!vehicle || (enclosure.compartment_body == c_body_link{vehicle_id, body_id} && enclosure.compartment == index))
+        return nullptr;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
+        if (body->unique_id == body_id)
+            return body->physics_object;
+    return nullptr;
+}
+
 } // namespace
 
 void release_from_vehicle_parts(c_scene& scene, c_scene_object_character& character)
 {
-    constexpr uint32_t interval = 10;  // ticks between two tests
+    constexpr uint32_t interval = 5;   // ticks between two tests
     constexpr uint32_t min_ticks = 30; // Bullet frees most within a moment
 
     auto& enclosure = character.enclosure;
     if (++enclosure.ticks % interval != 0)
         return;
     mm_physics_scene& physics = *scene.physics;
-    const part_list parts = find_enclosing_parts(physics, character);
-    if (parts.empty())
+    part_list parts = find_enclosing_parts(physics, character);
+    const bool was_enclosed = enclosure.ticks > interval;
+    if (const mm_physics_scene_object* const entered =
+            parts.empty() && was_enclosed ? find_entered_body(scene, character) : nullptr)
+        parts.push_back(entered);
+    const uint32_t attempt = enclosure.ticks < min_ticks ? 0 : (enclosure.ticks - min_ticks) / interval;
+    if (parts.empty() || attempt >= c_way_out_search::max_attempts)
     {
-        enclosure = {0,
-                     character.ground,
-                     {character.compartment.vehicle_id, character.compartment.body_id},
-                     character.compartment.index};
+        // Whoever has found no way out starts again from here.
+        enclosure.ticks = 0;
+        if (parts.empty())
+        {
+            enclosure.ground = character.ground;
+            enclosure.compartment_body = {character.compartment.vehicle_id, character.compartment.body_id};
+            enclosure.compartment = character.compartment.index;
+        }
         return;
     }
     if (enclosure.ticks < min_ticks)
         return;
-    const uint32_t attempt = (enclosure.ticks - min_ticks) / interval % c_way_out_search::max_attempts;
     const std::optional<mm_vec3d> place = c_way_out_search(scene, character, parts).find(attempt);
     if (!place)
         return;

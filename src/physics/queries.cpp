@@ -3,6 +3,7 @@
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 
+#include "foundation/math/values.h"
 #include "physics/collision_groups.h"
 #include "physics/library/conversion.h"
 #include "physics/library/physics_scene_library.h"

@@ -9,6 +9,7 @@
 #include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "support/sample_file.h"
 #include "support/test_addon.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -1150,6 +1151,29 @@ TEST_F(cabin_slow, nobody_falls_out_of_a_fast_aircraft)
     }
     for (simulated_machine* const player : {&ada, &bob})
         EXPECT_EQ(own(*player).record->pseudo_health, 100);
+}
+
+// They slid a meter in a minute, and overboard in the end.
+TEST_F(cabin_slow, players_who_stand_on_a_speeding_boat_keep_their_place)
+{
+    const uint32_t id = session.place_vehicle(make_rigid_transform({origin.x, 0, origin.z + 300}, {}),
+                                              read_example_vehicle("speedboat"));
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(240);
+    const auto get_hull = [&](simulated_machine& machine) -> const mm_mat4d&
+    { return scene_of(machine).local_vehicles->find_vehicle(id)->transform; };
+    const auto get_place = [&] { return mat4d_inverse_transform_point(get_hull(ada), own(ada).get_position()); };
+    teleport(ada, get_hull(session.server) * mm_vec3d{1.3, 2.5, -1.6});
+    teleport(bob, get_hull(session.server) * mm_vec3d{0, 2.7, 0.5});
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{id, 0, {2, 6, 4}});
+    ASSERT_TRUE(session.run_until([&] { return own(bob).is_seated(); }, 60));
+    hold(bob, {character_button_up});
+    session.run(900);
+    const mm_vec3d start = get_place(), first = get_hull(ada).columns[3].xyz;
+    session.run(3600);
+    EXPECT_LT(vec3d_distance(get_place(), start), 0.3);
+    EXPECT_GT(vec3d_distance(get_hull(ada).columns[3].xyz, first), 300);
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
 }
 
 // A ladder leads up to a raised deck. The physics step is in flight when a player takes or leaves it.

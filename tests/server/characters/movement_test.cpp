@@ -307,6 +307,30 @@ TEST_F(walking, players_inside_solid_parts_of_a_vehicle_get_out)
     }
 }
 
+TEST_F(walking, divers_inside_the_bottom_of_a_boat_get_out_and_not_into_its_hold)
+{
+    const mm_vec3d place = {origin.x, 0, origin.z + 300};
+    teleport(ada, place + mm_vec3d{0, -1, 0});
+    const uint32_t id =
+        session.place_vehicle(make_rigid_transform(place, {}),
+                              vehicle_design().shell({-6, -4, -8}, {6, 8, 8}).fill({-5, -3, -7}, {5, 0, 7}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(300);
+    const c_scene_vehicle_body& boat = *scene_of(ada).local_vehicles->find_vehicle(id)->bodies[0];
+    const auto get_place = [&]
+    {
+        return mat4d_inverse_transform_point(boat.physics_object->transform, own(ada).get_position()) +
+               vec3d_init_from_vec3(boat.centre_of_mass);
+    };
+    own(ada).set_position(*scene_of(ada).physics,
+                          boat.physics_object->transform *
+                              (mm_vec3d{0.5, -0.4, 0} - vec3d_init_from_vec3(boat.centre_of_mass)));
+    session.run(600);
+    EXPECT_TRUE(std::abs(get_place().x) > 1.6 || std::abs(get_place().z) > 2.1 || get_place().y < -1.1)
+        << get_place().x << " " << get_place().y << " " << get_place().z;
+    EXPECT_EQ(own(ada).compartment.vehicle_id, 0);
+}
+
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
 {
     teleport(ada, origin + mm_vec3d{-4, 60, 0});
