@@ -1,9 +1,14 @@
 #include "game/requests/object_budget.h"
 
+#include <algorithm>
 #include <map>
+#include <string_view>
+#include <tuple>
+#include <unordered_map>
 
 #include "characters/carriers.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/assert.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "game/interaction/interaction_rules.h"
@@ -55,40 +60,23 @@ bool is_crowded(const c_pseudo_object_table& table)
     return table.live_objects.size() > max_live_objects;
 }
 
-// Returns the oldest live object of whoever has the most. New accounts cost nothing, so those of one address count
-// together. Returns null if players have so few that others fill the world.
-c_pseudo_object* find_excess_object(const c_pseudo_object_table& table)
+// Returns the loose objects in the loaded world that players have left there.
+std::vector<c_pseudo_object*> find_objects_of_players(const c_pseudo_object_table& table)
 {
-    constexpr uint32_t min_objects_of_players = 256;
-    struct c_owner
-    {
-        uint32_t count = 0;
-        c_pseudo_object* oldest = nullptr;
-    };
-    std::unordered_map<uint64_t, c_owner> owners; // by account
-    uint32_t total = 0;
+    std::vector<c_pseudo_object*> found;
     for (c_pseudo_object* const object : table.live_objects)
-    {
-        if (object->creator_account == 0 || !is_loose(*object))
-            continue;
-        c_owner& owner = owners[object->creator_account];
-        if (!owner.oldest || object->id < owner.oldest->id)
-            owner.oldest = object;
-        ++owner.count;
-        ++total;
-    }
-    if (total < min_objects_of_players)
-        return nullptr;
+        if (object->creator_account != 0 && is_loose(*object))
+            found.push_back(object);
+    return found;
+}
 
-    std::map<std::string_view, uint32_t> counts; // by address
-    for (const auto& [account, owner] : owners)
-        counts[owner.oldest->creator_address.view()] += owner.count;
-    const auto get_rank = [&](const auto& entry)
-    {
-        const c_owner& owner = entry.second;
-        return std::tuple(counts[owner.oldest->creator_address.view()], owner.count, owner.oldest->id);
-    };
-    return std::ranges::max_element(owners, {}, get_rank)->second.oldest;
+// Removes an object of whoever has the most, unless players have so few that others fill the world.
+void make_room_in_crowded_world(const c_pseudo_object_table& table)
+{
+    constexpr size_t min_objects_of_players = 256;
+    const std::vector<c_pseudo_object*> objects = find_objects_of_players(table);
+    if (objects.size() >= min_objects_of_players)
+        find_excess_object(objects)->mark_for_removal();
 }
 
 float get_weight(const std::vector<c_pseudo_object*>& objects)
@@ -153,6 +141,34 @@ void log_removed_load(mm_network_api& network, const c_pseudo_object& object, co
 
 } // namespace
 
+c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects)
+{
+    struct c_owner
+    {
+        uint32_t count = 0;
+        c_pseudo_object* oldest = nullptr;
+    };
+    mm_assert(!objects.empty());
+    std::unordered_map<uint64_t, c_owner> owners; // by account
+    for (c_pseudo_object* const object : objects)
+    {
+        c_owner& owner = owners[object->creator_account];
+        if (!owner.oldest || object->id < owner.oldest->id)
+            owner.oldest = object;
+        ++owner.count;
+    }
+
+    std::map<std::string_view, uint32_t> counts; // by address
+    for (const auto& [account, owner] : owners)
+        counts[owner.oldest->creator_address.view()] += owner.count;
+    const auto get_rank = [&](const auto& entry)
+    {
+        const c_owner& owner = entry.second;
+        return std::tuple(counts[owner.oldest->creator_address.view()], owner.count, owner.oldest->id);
+    };
+    return std::ranges::max_element(owners, {}, get_rank)->second.oldest;
+}
+
 void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t interval = 30;  // ticks
@@ -213,8 +229,8 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
     const std::vector<c_pseudo_object*> loose = find_loose_objects(table, budget);
     if (loose.size() >= c_account_budget::max_loose_objects)
         loose[0]->mark_for_removal();
-    else if (c_pseudo_object* const excess = is_crowded(table) ? find_excess_object(table) : nullptr)
-        excess->mark_for_removal();
+    else if (is_crowded(table))
+        make_room_in_crowded_world(table);
     c_pseudo_object& added = table.add_object(transform, type);
     added.creator_account = player.steam_id;
     added.creator_address = player.address;

@@ -1,6 +1,8 @@
 // Creates objects on a player's behalf, within their account's budget.
 #pragma once
 
+#include <vector>
+
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 class c_scene;
@@ -12,6 +14,10 @@ struct mm_network_peer;
 // world that is full of objects, the oldest one of whoever has the most is.
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type);
+
+// Returns the oldest object of whoever has the most of the given ones. New accounts cost nothing, so those of one
+// address count together. Objects that no player created have one owner. `objects` must not be empty.
+c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects);
 
 // Removes what players have dropped on others' vehicles beyond a share of the vehicle's weight, which could sink a
 // boat. Call once per tick, without a physics step in flight.

@@ -1,6 +1,7 @@
 // Requests to launch, throw and place objects. These objects are discarded when they unload.
 #include "foundation/math/values.h"
 #include <bit>
+#include <vector>
 
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
@@ -54,18 +55,19 @@ static bool throw_from_hand(const c_session& session, const mm_network_peer& sen
     return throw_object(session, sender, type, transform, velocity, fill);
 }
 
-// Removes the oldest object that has the given part once the limit for that kind is reached.
+// Removes an object that has the given part once the limit for that kind is exceeded. Whoever has the most loses it, so
+// that nobody can put out the lights of all others.
 template <class part> static void make_room(const c_session& session, part c_pseudo_object_live::*kind)
 {
-    constexpr uint32_t most = 32;
-    mm_ring_queue<c_pseudo_object*> alike;
+    constexpr size_t most = 32;
+    std::vector<c_pseudo_object*> alike;
     for (c_pseudo_object* const object : session.scene.dynamics->live_objects)
     {
         if (*object->live.*kind && !object->is_marked_for_removal())
             alike.push_back(object);
     }
     if (alike.size() > most)
-        alike[0]->mark_for_removal();
+        find_excess_object(alike)->mark_for_removal();
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_launch_flare& request)

@@ -67,6 +67,36 @@ TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than
     EXPECT_TRUE(first.is_marked_for_removal());
 }
 
+TEST_F(object_requests, light_beyond_the_limit_puts_out_one_of_whoever_has_the_most)
+{
+    std::vector<mm_network_peer*> crowd; // accounts of one address
+    for (uint32_t id = 2; id < 22; ++id)
+        crowd.push_back(&join(id, {}));
+    for (mm_network_peer* const peer : crowd)
+        peer->address = "192.0.2.2";
+    player.address = "192.0.2.1";
+    for (const bool is_flare : {true, false})
+    {
+        const auto launch = [&](mm_network_peer& thrower)
+        {
+            if (is_flare)
+                ask<c_client_to_server_request_launch_flare>(thrower, mm_vec3d(), mm_vec3(), 0.0f, 0, true, false,
+                                                             false, false, false, false);
+            else
+                ask<c_client_to_server_request_launch_glowstick>(thrower);
+            return &newest();
+        };
+        std::vector<const c_pseudo_object*> own, others;
+        for (int i = 0; i < 10; ++i)
+            own.push_back(launch(player));
+        for (int i = 0; i < 40; ++i)
+            others.push_back(launch(*crowd[i % crowd.size()]));
+        const auto is_removed = [](const c_pseudo_object* object) { return object->is_marked_for_removal(); };
+        EXPECT_EQ(std::ranges::count_if(own, is_removed), 0);
+        EXPECT_EQ(std::ranges::count_if(others, is_removed), 18);
+    }
+}
+
 TEST_F(object_requests, leave_no_light_of_a_player_who_is_kicked)
 {
     ask<c_client_to_server_request_launch_flare>(player, mm_vec3d(), mm_vec3(), 0.0f, 0, false, false, false, false,
