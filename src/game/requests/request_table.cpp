@@ -24,6 +24,9 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
@@ -476,6 +479,17 @@ bool may_ask(const mm_network_peer& sender, e_request_right right)
     case server_only:
         break;
     }
+    return false;
+}
+
+bool check_workbench_right(mm_network_peer& sender, const char* action)
+{
+    if (may_ask(sender, workbench))
+        return true;
+    sender.send<c_server_to_client_event_add_hud_notification>(
+        get_localized_text(e_text::warning),
+        mm_string(action) + " needs the right to use workbenches. To see how you get it, type ?help in the chat.",
+        notification_warning);
     return false;
 }
 

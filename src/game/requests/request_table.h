@@ -40,6 +40,9 @@ struct c_request_row
 };
 
 bool may_ask(const mm_network_peer& sender, e_request_right right);
+// For actions that spend what all players share. Returns whether the sender may use workbenches. Otherwise, they read
+// that the action needs this right, and how to get it.
+[[nodiscard]] bool check_workbench_right(mm_network_peer& sender, const char* action);
 
 const c_request_row* find_request_row(int32_t id); // null for an unknown id
 

@@ -14,13 +14,13 @@
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_begin_research& request)
 {
+    if (!check_workbench_right(sender, "Research"))
+        return;
     const auto refuse = [&](const mm_string& reason)
     {
         sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), reason,
                                                                    notification_warning);
     };
-    if (!may_ask(sender, e_request_right::workbench))
-        return refuse("Research needs the right to use workbenches. To see how you get it, type ?help in the chat.");
     // Another player may have begun research while this one was still asked to confirm.
     c_vehicle_component_definition_library& library = *session.scene.tech_tree;
     for (const c_active_research& active : library.active_research)

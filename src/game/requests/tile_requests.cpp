@@ -72,6 +72,8 @@ static bool is_at_purchase_point(const mm_network_peer& sender, const c_pseudo_d
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_purchase_island& request)
 {
+    if (!check_workbench_right(sender, "Buying property"))
+        return;
     const mm_vec2i index = {request.tile_x, request.tile_y};
     // Whoever may change the rules can unlock all islands from anywhere.
     if (!may_ask(sender, e_request_right::world) &&

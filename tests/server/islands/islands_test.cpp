@@ -94,7 +94,7 @@ struct island_session
 
 } // namespace
 
-TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_the_rules)
+TEST(island_purchase, needs_a_right_and_money_at_the_purchase_point)
 {
     const island_file file("", R"(<interactables><interactable interact_type="3"/></interactables>
         <tile_markers><markers marker_type="13" string_data="Boat Yard"/></tile_markers>)");
@@ -102,6 +102,7 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     c_scene& scene = server.session.scene;
     mm_network_peer& player = server.join(1, {});
     mm_network_peer& neighbor = server.join(2, {});
+    player.is_authorized = neighbor.is_authorized = true;
     scene.files = &server.platform.file_system;
     scene.tiles->load_tile_library(server.platform.file_system, nullptr);
     ASSERT_TRUE(scene.tiles->place_tile(scene, {3, -2}, "data/tiles/island12.xml", false));
@@ -123,6 +124,12 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     scene.game_data->currency = 100;
     server.ask<c_client_to_server_request_purchase_island>(neighbor, 3, -2, false); // from afar
     EXPECT_FALSE(tile.is_purchased);
+    player.is_authorized = false;
+    server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false);
+    EXPECT_FALSE(tile.is_purchased);
+    EXPECT_THAT(take<c_server_to_client_event_add_hud_notification>(player).at(0).message.c_str(),
+                testing::HasSubstr("needs the right to use workbenches"));
+    player.is_authorized = true;
     const captured_log log;
     for (int attempt = 0; attempt < 2; ++attempt)
         server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false);
@@ -275,6 +282,7 @@ TEST(islands_slow, purchase_is_kept_through_visits_and_saves)
     const auto is_workbench_usable = [&] { return island.get_home().get_definition()->interactables[1].is_enabled; };
     island.come_home();
     EXPECT_FALSE(is_workbench_usable());
+    island.session.network.joined_peers[1]->is_authorized = true;
     send_record<c_client_to_server_request_purchase_island>(island.visitor->requests(), 0, 0, false);
     ASSERT_TRUE(island.session.run_until(is_workbench_usable, 100));
     for (int visit = 0; visit < 3; ++visit)

@@ -1275,6 +1275,7 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     ada.application.menus->mission_map->close();
     EXPECT_EQ(walk_up_to("workbench"), "Boat Workbench\nPurchase Property to Use\nIt is sold at its sign");
     EXPECT_FALSE(player.tooltip.can_interact);
+    session.network.joined_peers[1]->is_authorized = true; // the client learns it below
     ada.ask<c_client_to_server_request_purchase_island>(player.offer->tile_x, player.offer->tile_z, false);
     ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
 

@@ -198,6 +198,8 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     ASSERT_EQ(map.screen->get_view_mode(), e_map_view::purchase);
     save_picture("map_purchase_by_hand");
     const int32_t money_left = server.game_data->currency - 20000;
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
     click(*map.screen->purchase_view->confirm_button);
     const auto& island = other.application.scene->map_data->find_map_tile({})->island;
     EXPECT_TRUE(session.run_until([&] { return island.is_purchased; }, 200));
@@ -234,8 +236,6 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     EXPECT_EQ(research.cost->label->text, "5");
     EXPECT_EQ(research.cost->label->look.color, affordable_color);
     EXPECT_EQ(research.duration->label->text, "20m 0s");
-    for (mm_network_peer* const peer : session.server.network->joined_peers)
-        peer->is_authorized = true;
     click(*research.begin_button);
     confirm(*map.screen->begin_research_dialog);
     const auto& watched = other.application.scene->tech_tree->local_active_research;

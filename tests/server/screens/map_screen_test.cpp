@@ -145,6 +145,8 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
                c_event_logic_to_game_show_island_purchase_screen{island.purchase_cost, 10000000, tile.x, tile.y});
     wait();
     save("map_purchase");
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
     click(*map->screen->purchase_view->confirm_button);
     EXPECT_TRUE(other->application.scene->map_data->find_map_tile(tile)->island.is_purchased);
 
@@ -217,8 +219,6 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
     ASSERT_EQ(research.get_selected(), &node);
     EXPECT_EQ(research.cost->label->text, mm_string::from_int(node.cost, "%d"));
     EXPECT_EQ(research.cost->label->look.color, affordable_color);
-    for (mm_network_peer* const peer : session.server.network->joined_peers)
-        peer->is_authorized = true;
     click(*research.begin_button);
     confirm(*map->screen->begin_research_dialog);
     EXPECT_EQ(server.game_data->research_points, 1000 - node.cost);

@@ -74,7 +74,7 @@ local function mark_offers(peer)
     for _, offer in ipairs(get_offers()) do
         server.addMapObject(peer, offer.mark, 0, HOUSE, offer.x, offer.z, 0, 0, 0, 0, offer.name .. " for Sale", 0,
             "It costs $" .. math.floor(offer.cost) .. ". " .. (offer.name == "Oil Rig" and "Its workbench is for aircraft, not for boats. " or "") ..
-            "Go there to buy it.")
+            "Players who may use workbenches can buy it there.")
     end
 end
 
