@@ -414,7 +414,7 @@ void c_key_handler::use_interactable(const c_scene_object_interactable& interact
     const uint32_t type = interactable.interact_type;
     if (needs_purchase(*tile, interactable))
     {
-        if (type == c_scene_object_interactable::purchase)
+        if (type == c_scene_object_interactable::purchase && is_local_player_authorized(context.network))
             post_event(context.logic_to_game, c_event_logic_to_game_show_island_purchase_screen{
                                                   static_cast<int32_t>(tile->purchase_cost),
                                                   context.scene.game_data->currency, tile->index.x, tile->index.y});

@@ -152,8 +152,12 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
         if (type != c_scene_object_interactable::purchase)
             return refuse(interactable.label + "\n" + word(e_text::purchase_property_to_use) +
                           "\nIt is sold at its sign");
-        text = hint(both_keys) + word(e_text::purchase_property_for) +
-               mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
+        const mm_string offer =
+            word(e_text::purchase_property_for) + mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
+        if (!is_local_player_authorized(context.network))
+            return refuse(offer +
+                          "\nThis needs the right to use workbenches.\nTo see how you get it, type ?help in the chat");
+        text = hint(both_keys) + offer;
         return;
     }
     if (!interactable.is_enabled)

@@ -1265,6 +1265,10 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
         return player.look_at(position);
     };
 
+    EXPECT_THAT(walk_up_to("for_sale"), testing::StartsWith("Purchase Property\n$20000\nThis needs the right"));
+    player.tap(action_interact_right);
+    EXPECT_FALSE(player.offer);
+    session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
     EXPECT_EQ(walk_up_to("for_sale"), player.keys + "Purchase Property\n$20000");
     player.tap(action_interact_right);
     ASSERT_TRUE(player.offer);
@@ -1275,13 +1279,13 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     ada.application.menus->mission_map->close();
     EXPECT_EQ(walk_up_to("workbench"), "Boat Workbench\nPurchase Property to Use\nIt is sold at its sign");
     EXPECT_FALSE(player.tooltip.can_interact);
-    session.network.joined_peers[1]->is_authorized = true; // the client learns it below
     ada.ask<c_client_to_server_request_purchase_island>(player.offer->tile_x, player.offer->tile_z, false);
     ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
 
+    ada.network->local_player->is_authorized = false;
     EXPECT_EQ(walk_up_to("workbench"), "Boat Workbench\nYou must be authorised to use workbench.");
     EXPECT_FALSE(player.tooltip.can_interact);
-    session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
+    ada.network->local_player->is_authorized = true;
     EXPECT_EQ(walk_up_to("workbench"), player.keys + "Boat Workbench\nCreate Vehicle");
     const mm_vec3d workbench = tile.get_definition()->find_object_by_id("workbench")->get_position();
     mm_mat4d between;

@@ -188,6 +188,9 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     ASSERT_TRUE(map.is_minimised());
 
     // The sign on the island offers it for sale.
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
+    client.network->local_player->is_authorized = true;
     const c_scene_object_interactable* sign = nullptr;
     for (const c_scene_object_interactable& object : world.tiles->find_simulating_definition({})->interactables)
         sign = object.interact_type == c_scene_object_interactable::purchase ? &object : sign;
@@ -198,8 +201,6 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     ASSERT_EQ(map.screen->get_view_mode(), e_map_view::purchase);
     save_picture("map_purchase_by_hand");
     const int32_t money_left = server.game_data->currency - 20000;
-    for (mm_network_peer* const peer : session.server.network->joined_peers)
-        peer->is_authorized = true;
     click(*map.screen->purchase_view->confirm_button);
     const auto& island = other.application.scene->map_data->find_map_tile({})->island;
     EXPECT_TRUE(session.run_until([&] { return island.is_purchased; }, 200));
