@@ -19,9 +19,12 @@ bool c_script_share::take_turn(uint32_t& last_round)
 bool c_script_share::take_memory(size_t bytes)
 {
     const size_t taken = memory_taken += bytes, total = *total_memory += bytes;
-    if (taken <= max_memory && total <= max_total_memory)
+    // The same as taken <= (max_total_memory - others) / part_of_rest, but `others` could be negative for a moment
+    // while another thread takes memory.
+    if (total + (part_of_rest - 1) * taken <= max_total_memory)
         return true;
     release_memory(bytes);
+    was_memory_refused = true;
     return false;
 }
 

@@ -4,7 +4,9 @@
 // rest to the others. The scripts of a player take turns: a script that finds no time left in a tick runs in a later
 // one, before those that have already had their turn run again.
 //
-// The memory of all scripts is limited, too: a vehicle is cheap, so a player can have many with large scripts.
+// The memory of all scripts is limited, too: a vehicle is cheap, so a player can have many with large scripts. Each
+// player can have a part of what the others leave, so the parts shrink as more players need much, and some is always
+// left for the next one.
 #pragma once
 
 #include "logic/lua/script_account.h"
@@ -19,9 +21,9 @@
 class c_script_share
 {
 public:
-    static constexpr size_t max_memory = size_t(256) << 20; // bytes
-    // Of all players. On a client, which doesn't know the owners, this is the only limit for several vehicles.
-    static constexpr size_t max_total_memory = size_t(1) << 30;
+    static constexpr size_t max_total_memory = size_t(1) << 30; // bytes, of all players
+    static constexpr size_t part_of_rest = 4;                   // a player can have a quarter of what the others leave
+    static constexpr size_t max_memory = max_total_memory / part_of_rest;
 
     bool has_time() const { return time_left > 0 && *tick_time < max_time_in_a_tick; }
     void spend(int64_t nanoseconds)
@@ -36,6 +38,9 @@ public:
 
     [[nodiscard]] bool take_memory(size_t bytes);
     void release_memory(size_t bytes);
+    size_t get_memory_taken() const { return memory_taken; }
+    // Returns whether take_memory has failed since the last call.
+    bool take_refusal() { return was_memory_refused.exchange(false); }
 
     // Nanoseconds; see c_script_account::get_max_turn.
     const std::shared_ptr<std::atomic<int64_t>> max_turn =
@@ -52,6 +57,7 @@ private:
     std::atomic<bool> were_scripts_waiting = false;  // in the previous tick
     std::shared_ptr<std::atomic<int64_t>> tick_time; // of all players in this tick
     std::atomic<size_t> memory_taken = 0;
+    std::atomic<bool> was_memory_refused = false;
     std::shared_ptr<std::atomic<size_t>> total_memory; // of all players
 };
 

@@ -185,25 +185,37 @@ TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
 // A vehicle is cheap, so a player can have a thousand.
 TEST(microprocessor_lua_script, vehicles_share_the_memory_of_their_owner_and_of_all)
 {
-    constexpr size_t size = c_script_account::max_memory;
+    constexpr size_t step = 64 << 10;
     c_script_schedule schedule;
     std::vector<std::shared_ptr<c_script_account>> accounts;
     const auto fill_vehicle = [&](uint64_t owner)
     {
         accounts.push_back(std::make_shared<c_script_account>());
         accounts.back()->join(schedule.get_share(owner));
-        return accounts.back()->take_memory(size);
+        while (accounts.back()->take_memory(step))
+        {
+        }
+        return accounts.back()->get_memory_taken();
     };
-    for (uint64_t owner = 1; owner <= c_script_share::max_total_memory / c_script_share::max_memory; ++owner)
+    size_t total = 0, previous = c_script_share::max_memory;
+    for (uint64_t owner = 1; owner <= 10; ++owner)
     {
-        for (size_t taken = 0; taken < c_script_share::max_memory; taken += size)
-            ASSERT_TRUE(fill_vehicle(owner));
-        EXPECT_FALSE(fill_vehicle(owner));
+        size_t taken = 0;
+        while (const size_t more = fill_vehicle(owner))
+            taken += more;
+        EXPECT_LE(taken, previous);
+        EXPECT_TRUE(schedule.get_share(owner)->take_refusal());
+        // After four greedy players, there is enough for a large vehicle.
+        const size_t expected = owner == 1 ? c_script_share::max_memory : owner <= 5 ? c_script_account::max_memory : 0;
+        EXPECT_GE(taken, expected) << owner;
+        previous = taken;
+        total += taken;
     }
-    EXPECT_FALSE(fill_vehicle(100));
-    accounts[0]->release_memory(size);
-    EXPECT_FALSE(fill_vehicle(2));
-    EXPECT_TRUE(fill_vehicle(100));
+    EXPECT_LE(total, c_script_share::max_total_memory);
+    EXPECT_GE(fill_vehicle(100), size_t(10) << 20);
+
+    accounts[0]->release_memory(c_script_account::max_memory);
+    EXPECT_GT(fill_vehicle(10), 0u);
 }
 
 static size_t process_memory()
