@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "logic/lua/script_account.h"
+#include "logic/lua/script_schedule.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/joints/physics_rope.h"
@@ -487,6 +488,37 @@ void c_vehicle_overload_guard::check_scripts(c_scene& scene, mm_network_api& net
     stopped_scripts = std::move(counts);
 }
 
+// Logs each owner once.
+void c_vehicle_overload_guard::check_script_memory(const c_scene& scene, const mm_network_api& network)
+{
+    constexpr size_t much = c_script_share::max_memory / 4;
+
+    bool was_refused = false;
+    std::map<uint64_t, const c_vehicle_local_container_entry*> users; // one vehicle of each owner
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        const std::shared_ptr<c_script_account>& account = entry->vehicle->script_account;
+        if (!account || !account->share)
+            continue;
+        was_refused |= account->share->take_refusal();
+        if (account->share->get_memory_taken() >= much)
+            users[entry->vehicle->get_owner_key()] = entry.get();
+    }
+    if (!was_refused)
+        return;
+    for (const auto& [key, entry] : users)
+    {
+        const c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
+        if (!record || !reported_memory_users.insert(key).second)
+            continue;
+        const std::string user = record->spawner_account != 0 ? "the vehicles" + describe_owner(*record, network)
+                                                              : describe_vehicle(*record, network);
+        log_line("[WARNING] Some microcontrollers' scripts get no more memory. Those in %s use %zu of %zu MB.",
+                 user.c_str(), entry->vehicle->script_account->share->get_memory_taken() >> 20,
+                 c_script_share::max_total_memory >> 20);
+    }
+}
+
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
     constexpr uint32_t period = 1000;                                         // milliseconds
@@ -507,6 +539,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     measured.add(measured_long);
     take_object_times(scene, measured, measured_long);
     check_scripts(scene, network);
+    check_script_memory(scene, network);
     const double time = measured.get_vehicle_time();
     const bool is_expensive = time / measured.ticks > c_vehicle_cost_limits{}.total;
     const bool is_slow = measured.ticks * 1000 < double(min_normal_rate) * passed;

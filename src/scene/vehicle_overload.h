@@ -11,11 +11,12 @@
 // server recovers between them, so a vehicle that is expensive only now and then doesn't escape.
 //
 // Scripts that take too long are stopped one by one (script_account.h). The guard logs whose they are, and switches off
-// a vehicle of which several have held up the game.
+// a vehicle of which several have held up the game. When scripts get no more memory, it logs who has much of it.
 #pragma once
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -81,6 +82,7 @@ private:
     // Adds the time of the objects' own updates, which are too many to be summed in each tick.
     static void take_object_times(const c_scene& scene, c_load_sum& all, c_load_sum& long_ones);
     void check_scripts(c_scene& scene, mm_network_api& network);
+    void check_script_memory(const c_scene& scene, const mm_network_api& network);
 
     uint32_t measurement_start = 0, last_tick = 0; // milliseconds
     c_load_sum normal_ticks, long_ticks;           // of the current measurement
@@ -92,4 +94,5 @@ private:
     uint32_t silence_left = 0; // milliseconds until the next report
 
     std::map<uint32_t, uint32_t> stopped_scripts; // how many were reported, by vehicle id
+    std::set<uint64_t> reported_memory_users;     // by c_scene_vehicle::get_owner_key
 };
