@@ -21,6 +21,7 @@ struct c_vehicle_serialize_context
     uint32_t flags = 0;
     bool marks_plain_runs = false;          // when writing XML; see vehicle_snapshot.h
     c_component_printer* printer = nullptr; // when writing XML; takes the components
+    uint32_t owner_number = 0;              // when writing XML for clients; see c_scene_vehicle
     // When reading XML, unless it is null: how many more components with a tick may be read. The rest is left out.
     uint32_t* dynamic_components_left = nullptr;
 };

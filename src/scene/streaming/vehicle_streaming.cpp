@@ -336,6 +336,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.vehicle->has_workbench = record.has_workbench();
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->script_account = std::make_shared<c_script_account>(record.spawner_account);
+    entry.vehicle->owner_number = scene.local_vehicles->get_owner_number(record.spawner_account);
     entry.vehicle->is_switched_off = record.is_switched_off;
     if (record.is_switched_off) // for those who wonder later
         entry.custom_tooltip = "Switched off, because it slowed the game down. Return it to a workbench.";

@@ -38,7 +38,9 @@ c_scene_vehicle::~c_scene_vehicle() = default;
 
 uint64_t c_scene_vehicle::get_owner_key() const
 {
-    return script_account && script_account->owner != 0 ? script_account->owner : vehicle_id;
+    if (script_account && script_account->owner != 0)
+        return script_account->owner;
+    return owner_number != 0 ? uint64_t{owner_number} << 32 : vehicle_id; // never the id of another vehicle
 }
 
 c_scene_vehicle_body* c_scene_vehicle::find_body_by_id(uint32_t body_id) const

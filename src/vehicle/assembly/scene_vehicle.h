@@ -212,8 +212,7 @@ public:
     bool get_bounds(mm_aabb& bounds) const;       // in the vehicle's frame, meters
     bool get_voxel_bounds(mm_aabb& bounds) const; // in voxels
     void update_body_bounds();
-    // Returns whose share of a tick the vehicle uses: the account of the player who bought it, or else the vehicle's
-    // id. Clients don't know the accounts.
+    // Returns whose share of a tick the vehicle uses: the player who bought it, or else the vehicle itself.
     uint64_t get_owner_key() const;
     // Returns true if a character sits in a seat or is on a ladder.
     bool has_occupant() const;
@@ -264,6 +263,8 @@ public:
 
     // Set by the creator before load.
     uint32_t vehicle_id = 0;
+    // Of the player who bought it, or 0. Clients receive it in the design, since they don't know the accounts.
+    uint32_t owner_number = 0;
     bool force_static = false;     // overrides the file's is_static
     bool fills_on_spawn = false;   // the first spawn: rockets get fuel and weapons get ammunition
     bool charges_on_spawn = false; // a player spawned it, so that ammunition is paid for

@@ -121,6 +121,13 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
             archive.serialize("is_switched_off", is_off);
         if (!g_is_server) // a server keeps it in its own record
             is_switched_off = is_off;
+        if (!archive.is_binary())
+        {
+            uint32_t number = context.owner_number;
+            archive.serialize("owner_number", number);
+            if (!archive.is_writing() && !g_is_server)
+                owner_number = number;
+        }
         if (!archive.is_writing())
             make_body_ids_unique();
     }

@@ -179,6 +179,13 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     save_thread->push_task(entry.load_task.get());
 }
 
+uint32_t c_vehicle_local_container::get_owner_number(uint64_t account)
+{
+    if (account == 0)
+        return 0;
+    return owner_numbers.try_emplace(account, static_cast<uint32_t>(owner_numbers.size() + 1)).first->second;
+}
+
 bool c_vehicle_local_container::is_loaded(c_vehicle_local_container_entry& entry) const
 {
     if (entry.state == e_vehicle_entry_state::loading && entry.load_task->get_state() != e_thread_task_state::queued)

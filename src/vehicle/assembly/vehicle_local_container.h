@@ -152,6 +152,8 @@ public:
                     c_vehicle_component_definition_library& definitions);
     // Returns true once the load task has ended; vehicle->load_failed has its result.
     bool is_loaded(c_vehicle_local_container_entry& entry) const;
+    // On the server: returns the number that stands for a player's account in this session, see c_scene_vehicle.
+    uint32_t get_owner_number(uint64_t account);
     // Builds the vehicle into the world; it is ticked from now on.
     void make_ready(c_vehicle_local_container_entry& entry, const c_vehicle_build_services& services,
                     bool is_first_spawn);
@@ -255,6 +257,8 @@ public:
     std::unique_ptr<mm_task_thread> save_thread;
 
 private:
+    std::map<uint64_t, uint32_t> owner_numbers; // by account
+
     template <class function> void for_each_ready(function visit) const;
     template <class function> void for_each_body(function visit) const; // of the ready vehicles
     // Runs a step of the tick for each vehicle that isn't resting, and adds its CPU time to the vehicle's.

@@ -47,7 +47,8 @@ c_vehicle_snapshot::c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design
         design->serialize("title", name);
         vehicle.serialize(*design, c_vehicle_serialize_context{.flags = design_flags,
                                                                .marks_plain_runs = plain_text != nullptr,
-                                                               .printer = &design_components});
+                                                               .printer = &design_components,
+                                                               .owner_number = physics ? 0 : vehicle.owner_number});
         design->end_object();
     }
     if (!physics)

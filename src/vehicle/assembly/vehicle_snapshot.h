@@ -31,7 +31,7 @@ class c_vehicle_snapshot
 {
 public:
     // Takes the design with the given serialization flags and, for the editor, the name. With `physics` it also takes
-    // the state.
+    // the state, for a save; without, the design is for clients and has the owner's number.
     c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics = nullptr,
                        mm_string name = "");
     ~c_vehicle_snapshot();

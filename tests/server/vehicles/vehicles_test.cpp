@@ -763,6 +763,29 @@ TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
     EXPECT_EQ(copy.write_text(flags), vehicle.write_text(flags));
 }
 
+// Otherwise, each vehicle would have a player's share of the scripts' time and memory on all clients.
+TEST_F(vehicles, clients_know_which_vehicles_have_the_same_owner)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    const std::string text = vehicle_text({row_of_blocks(1)});
+    spawn(text);
+    send_spawn(bob, text, {20, 5, 0});
+    finish_jobs();
+    spawn(text, {30, 5, 0});
+    ASSERT_NE(ada.steam_id, bob.steam_id);
+    let_it_arrive();
+    const auto get_key = [&](uint32_t id)
+    {
+        const c_vehicle_local_container_entry* const entry = copies.find_entry(id);
+        return entry ? entry->vehicle->get_owner_key() : 0;
+    };
+    EXPECT_EQ(get_key(1), get_key(3));
+    EXPECT_NE(get_key(1), get_key(2));
+    for (const uint32_t id : {1, 2, 3})
+        EXPECT_GT(get_key(id), UINT32_MAX) << "could be a vehicle's id";
+}
+
 TEST_F(vehicles, only_the_server_may_send_damage_rays)
 {
     spawn(vehicle_text({row_of_blocks(1)}), {30, 5, 0});
