@@ -38,7 +38,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                                                                      0u);
     network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
     const mm_string action =
-        "began to research " + node->get_name() + mm_string::from_int(node->cost, " for %d research points");
+        "began to research " + node->get_name() +
+        mm_string::from_int(node->cost, node->cost == 1 ? " for %d research point" : " for %d research points");
     network.send_to_all<c_server_to_client_event_add_hud_notification>(
         "Research begun", sender.name + " " + action + ".", notification_warning);
     log_action(sender, action.c_str());

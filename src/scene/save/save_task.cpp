@@ -285,8 +285,8 @@ static const char* describe_kept_world(mm_file_system& files, const mm_string& k
     mm_string kept, loaded; // earlier saves don't hold them
     if (!files.read_user_text_file(get_save_folder(kept_save) + file_name, kept) ||
         !files.read_user_text_file(get_save_folder(loaded_save) + file_name, loaded))
-        return "It may hold another world or an earlier state of this one.";
-    return kept == loaded ? "It holds an earlier state of this world." : "It holds another world.";
+        return "It may hold another world or another state of this one.";
+    return kept == loaded ? "It holds another state of this world, perhaps a later one." : "It holds another world.";
 }
 
 void log_kept_saves(mm_file_system& files, const mm_string& save_name)
