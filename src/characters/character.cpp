@@ -337,6 +337,8 @@ void c_scene_object_character::place(mm_physics_scene& physics, const mm_mat4d& 
     if (!ragdoll.empty())
         ragdoll.move_by(physics, placement.columns[3].xyz - ragdoll.get_position());
     transform = placement;
+    enclosure = {};
+    foothold = {};
     physics.set_transform(get_body(), get_capsule_transform(is_crouching));
     if (is_kinematic())
         physics.set_transform_kinematic(get_body(), get_capsule_transform(is_crouching));

@@ -333,7 +333,8 @@ public:
     // See release_from_vehicle_parts.
     struct
     {
-        uint32_t ticks = 0; // for which it has been deep inside solid parts
+        uint32_t ticks = 0;    // for which it has been deep inside solid parts
+        bool is_known = false; // whether the rest is set: not if it has just arrived here by another way than walking
         // Where it was before that. The vehicle id is 0 outside all compartments.
         c_body_link ground, compartment_body;
         uint32_t compartment = 0;

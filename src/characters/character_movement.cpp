@@ -363,23 +363,22 @@ mm_vec3 c_character_movement::get_velocity_out_of_others() const
 // behind a deck that speeds up or rocks, which would add up until they slide overboard.
 mm_vec3 c_character_movement::get_velocity_to_foothold() const
 {
-    constexpr double max_slip = 0.25; // meters; whoever is pushed further stays there
-    constexpr float return_rate = 4;  // per second
+    constexpr double max_slip = 0.25;   // meters; whoever is pushed further stays there
+    constexpr float return_rate = 4;    // per second
+    constexpr float min_deck_speed = 1; // m/s
 
-    if (direction != mm_vec2() || parting != mm_vec3())
+    const bool is_moving = direction != mm_vec2() || parting != mm_vec3();
+    const bool is_deck_moving = vec3_length(character.ground_velocity) > min_deck_speed;
+    if (is_moving || !is_deck_moving)
         character.foothold = {};
-    if (!deck || deck->owner->kind != e_physics_user::vehicle_body || direction != mm_vec2() || parting != mm_vec3())
+    if (is_moving || !is_deck_moving || !deck || deck->owner->kind != e_physics_user::vehicle_body)
         return {};
     const c_body_link below = {deck->owner->id, deck->owner->index};
     const mm_vec3d place = mat4d_inverse_transform_point(deck->transform, position);
     if (std::exchange(character.foothold, below) != below)
         character.foothold_place = place;
-    mm_vec3d slip = place - character.foothold_place;
-    if (const double length = vec3d_length(slip); length > max_slip)
-    {
-        slip = slip * (max_slip / length);
-        character.foothold_place = place - slip;
-    }
+    if (vec3d_length(place - character.foothold_place) > max_slip)
+        character.foothold_place = place;
     const mm_vec3d back = deck->transform * character.foothold_place - position;
     return mm_vec3{static_cast<float>(back.x), 0, static_cast<float>(back.z)} * return_rate;
 }
@@ -599,6 +598,8 @@ void c_scene_object_character::update(c_scene& scene)
     movement.carry();
     if (is_local && !is_seated() && !is_held() && !is_on_ladder() && !is_ragdoll)
         release_from_vehicle_parts(scene, *this);
+    else
+        enclosure = {};
 
     const mm_mat4d look = get_look_frame();
     mm_vec2 facing = vec3_get_xz(

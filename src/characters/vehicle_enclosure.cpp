@@ -41,7 +41,7 @@ double get_overlap(mm_physics_scene& physics, const mm_vec3d& position, bool is_
                                is_skipped);
 }
 
-// Returns the vehicle parts that the character is deep inside. Those that it only leans against give way by less.
+// Returns the vehicle parts that the character is deep inside. Parts that it only leans against overlap it by less.
 part_list find_enclosing_parts(mm_physics_scene& physics, const c_scene_object_character& character)
 {
     constexpr double min_depth = 0.15; // meters
@@ -193,16 +193,18 @@ void release_from_vehicle_parts(c_scene& scene, c_scene_object_character& charac
             parts.empty() && was_enclosed ? find_entered_body(scene, character) : nullptr)
         parts.push_back(entered);
     const uint32_t attempt = enclosure.ticks < min_ticks ? 0 : (enclosure.ticks - min_ticks) / interval;
-    if (parts.empty() || attempt >= c_way_out_search::max_attempts)
+    if (parts.empty() || !enclosure.is_known)
     {
-        // Whoever has found no way out starts again from here.
-        enclosure.ticks = 0;
-        if (parts.empty())
-        {
-            enclosure.ground = character.ground;
-            enclosure.compartment_body = {character.compartment.vehicle_id, character.compartment.body_id};
-            enclosure.compartment = character.compartment.index;
-        }
+        const c_body_link compartment_body = {character.compartment.vehicle_id, character.compartment.body_id};
+        enclosure = {.is_known = true,
+                     .ground = character.ground.vehicle_id != 0 ? character.ground : compartment_body,
+                     .compartment_body = compartment_body,
+                     .compartment = character.compartment.index};
+        return;
+    }
+    if (attempt >= c_way_out_search::max_attempts)
+    {
+        enclosure.ticks = 0; // It starts again from here.
         return;
     }
     if (enclosure.ticks < min_ticks)

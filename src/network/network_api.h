@@ -105,6 +105,7 @@ public:
     mm_network_peer& add_peer(uint16_t id, uint64_t steam_id);
     mm_network_peer* find_peer(uint16_t id);
     mm_network_peer* find_joined_peer(uint16_t id);
+    mm_network_peer* find_joined_account(uint64_t account) const;
     mm_network_peer_info* find_player(uint16_t id);
     mm_network_peer_info& find_or_add_player(uint16_t id, const mm_string& name, bool is_host, bool is_admin,
                                              bool is_authorized);

@@ -117,6 +117,12 @@ mm_network_peer* mm_network_api::find_joined_peer(uint16_t id)
     return find_id(joined_peers, id);
 }
 
+mm_network_peer* mm_network_api::find_joined_account(uint64_t account) const
+{
+    const auto found = std::ranges::find(joined_peers, account, &mm_network_peer::steam_id);
+    return found != joined_peers.end() ? *found : nullptr;
+}
+
 mm_network_peer_info* mm_network_api::find_player(uint16_t id)
 {
     return find_id(players, id);

@@ -214,31 +214,36 @@ bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
     return cast(*physics.library_world(), result);
 }
 
+// Considers only solid bodies that the caller doesn't skip.
+template <class callback> struct solid_query : callback
+{
+    template <class... argument>
+    explicit solid_query(const std::function<bool(const mm_physics_scene_object&)>& is_skipped, const argument&... base)
+        : callback(base...), is_skipped(is_skipped)
+    {
+        this->m_collisionFilterGroup = collision::ray_group;
+        this->m_collisionFilterMask = collision::ray_mask;
+    }
+    bool needsCollision(btBroadphaseProxy* proxy) const override
+    {
+        const auto& candidate = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
+        const mm_physics_scene_object* const object = object_of(&candidate);
+        return callback::needsCollision(proxy) && is_solid(candidate, nullptr) && !(object && is_skipped(*object));
+    }
+
+private:
+    const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
+};
+
 static mm_vec3d sweep(mm_physics_scene& physics, const btConvexShape& shape, btTransform from, const mm_vec3d& offset,
                       const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
 {
     constexpr double allowed_overlap = 0.1; // meters; bodies sink a little into what they stand on or lean against
-    struct solid_callback final : btCollisionWorld::ClosestConvexResultCallback
-    {
-        explicit solid_callback(const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
-            : ClosestConvexResultCallback({0, 0, 0}, {0, 0, 0}), is_skipped(is_skipped)
-        {
-        }
-        bool needsCollision(btBroadphaseProxy* proxy) const override
-        {
-            const auto& candidate = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
-            const mm_physics_scene_object* const object = object_of(&candidate);
-            return ClosestConvexResultCallback::needsCollision(proxy) && is_solid(candidate, nullptr) &&
-                   !(object && is_skipped(*object));
-        }
-        const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
-    };
     const mm_vec3d position = to_vec3d(from.getOrigin());
     if (offset == mm_vec3d())
         return position;
-    solid_callback result(is_skipped);
-    result.m_collisionFilterGroup = collision::ray_group;
-    result.m_collisionFilterMask = collision::ray_mask;
+    solid_query<btCollisionWorld::ClosestConvexResultCallback> result(is_skipped, btVector3(0, 0, 0),
+                                                                      btVector3(0, 0, 0));
     btTransform to = from;
     to.setOrigin(to_bt_vector(position + offset));
     physics.library_world()->convexSweepTest(&shape, from, to, result, allowed_overlap);
@@ -269,26 +274,15 @@ mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, co
 double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
                            const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
 {
-    struct depth_callback final : btCollisionWorld::ContactResultCallback
+    struct depth_query final : solid_query<btCollisionWorld::ContactResultCallback>
     {
-        explicit depth_callback(const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
-            : is_skipped(is_skipped)
-        {
-        }
-        bool needsCollision(btBroadphaseProxy* proxy) const override
-        {
-            const auto& candidate = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
-            const mm_physics_scene_object* const object = object_of(&candidate);
-            return ContactResultCallback::needsCollision(proxy) && is_solid(candidate, nullptr) &&
-                   !(object && is_skipped(*object));
-        }
+        using solid_query::solid_query;
         btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
                                  const btCollisionObjectWrapper*, int, int) override
         {
             depth = max(depth, static_cast<double>(-point.getDistance()));
             return 0;
         }
-        const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
         double depth = 0;
     };
     physics.wait_for_step();
@@ -296,9 +290,7 @@ double get_capsule_overlap(mm_physics_scene& physics, float radius, float height
     btCollisionObject capsule;
     capsule.setCollisionShape(&shape);
     capsule.setWorldTransform(btTransform(btQuaternion::getIdentity(), to_bt_vector(position)));
-    depth_callback result(is_skipped);
-    result.m_collisionFilterGroup = collision::ray_group;
-    result.m_collisionFilterMask = collision::ray_mask;
+    depth_query result(is_skipped);
     physics.library_world()->contactTest(&capsule, result);
     return result.depth;
 }

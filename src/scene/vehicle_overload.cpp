@@ -47,8 +47,7 @@ void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
             peer->send<c_server_to_client_event_add_hud_notification>(name + " is switched off", reason,
                                                                       notification_failure);
-    if (record.spawner_account != 0 &&
-        std::ranges::count(network.joined_peers, record.spawner_account, &mm_network_peer::steam_id) == 0)
+    if (record.spawner_account != 0 && !network.find_joined_account(record.spawner_account))
         vehicles.add_owner_note(record.spawner_account, name + " was switched off. " + reason, record.id);
 }
 

@@ -79,7 +79,7 @@ private:
 
         float target, value;
     };
-    // The component that a gizmo drags, before that.
+    // The state of the dragged component before the drag.
     struct drag_origin
     {
         mm_mat4 transform;

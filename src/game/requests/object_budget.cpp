@@ -20,6 +20,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -126,11 +127,9 @@ void log_removed_load(mm_network_api& network, const c_pseudo_object& object, co
         {
             constexpr uint32_t notice_ticks = 3750;
             if (network.take_text(peer->steam_id, "load notice", notice_ticks))
-                peer->send<c_server_to_client_event_add_hud_notification>(
-                    get_localized_text(e_text::warning),
-                    "This vehicle isn't yours and carries no more of your equipment, so the first that you left there "
-                    "is gone. Use lockers, or let the owner lay it down.",
-                    notification_warning);
+                warn(*peer,
+                     "This vehicle isn't yours and carries no more of your equipment, so the first that you left "
+                     "there is gone. Use lockers, or let the owner lay it down.");
             return network.warn_about_peer(*peer, action.c_str());
         }
     constexpr uint32_t interval_ticks = 625;

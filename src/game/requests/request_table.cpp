@@ -27,6 +27,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
@@ -486,10 +487,8 @@ bool check_workbench_right(mm_network_peer& sender, const char* action)
 {
     if (may_ask(sender, workbench))
         return true;
-    sender.send<c_server_to_client_event_add_hud_notification>(
-        get_localized_text(e_text::warning),
-        mm_string(action) + " needs the right to use workbenches. To see how you get it, type ?help in the chat.",
-        notification_warning);
+    warn(sender,
+         mm_string(action) + " needs the right to use workbenches. To see how you get it, type ?help in the chat.");
     return false;
 }
 

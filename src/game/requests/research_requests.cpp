@@ -7,6 +7,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -16,17 +17,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     if (!check_workbench_right(sender, "Research"))
         return;
-    const auto refuse = [&](const mm_string& reason)
-    {
-        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), reason,
-                                                                   notification_warning);
-    };
     // Another player may have begun research while this one was still asked to confirm.
     c_vehicle_component_definition_library& library = *session.scene.tech_tree;
     for (const c_active_research& active : library.active_research)
         if (const c_research_node* const node =
                 library.find_research_node(active.type, static_cast<uint32_t>(active.tech_id), active.component_name))
-            return refuse(node->get_name() + " is already being researched. Only one technology can be at a time.");
+            return warn(sender,
+                        node->get_name() + " is already being researched. Only one technology can be at a time.");
 
     const c_research_node* const node = library.find_research_node(static_cast<e_research_node_type>(request.kind),
                                                                    request.research_id, request.research_name);

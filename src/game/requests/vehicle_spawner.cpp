@@ -19,6 +19,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -317,10 +318,7 @@ void report_refused_vehicle(mm_network_peer& sender,
 {
     const bool is_from_editor = !message.edit_grid_id.empty();
     log_refused_vehicle(sender.peer_id, sender.name, reason);
-    sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),
-                                                               mm_string(spawn_refusal_start) + reason + "." +
-                                                                   (is_from_editor ? " " + get_autosave_hint() : ""),
-                                                               notification_warning);
+    warn(sender, mm_string(spawn_refusal_start) + reason + "." + (is_from_editor ? " " + get_autosave_hint() : ""));
 }
 
 static std::vector<uint32_t> find_unseen_vehicles(const mm_network_peer& peer)

@@ -22,6 +22,7 @@
 #include "platform/text/text_ids.h"
 #include "scene/arrival.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/objects/area_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
@@ -96,12 +97,6 @@ std::vector<c_vehicle_record*> find_blocking_vehicles(const c_scene& scene, cons
             if (std::ranges::count(found, record) == 0)
                 found.push_back(record);
     return found;
-}
-
-void warn(mm_network_peer& player, const mm_string& text)
-{
-    player.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), text,
-                                                               notification_warning);
 }
 
 // Returns false for a free vehicle that couldn't be spawned again. Then the sender reads that.

@@ -16,6 +16,7 @@
 #include "render/base/ui/bitmap_font.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -78,9 +79,9 @@ std::vector<uint32_t> take_group(c_vehicle_links& links)
 bool is_aboard_any(const c_scene& scene, const mm_network_api& network, uint64_t account,
                    const std::vector<uint32_t>& vehicles)
 {
-    const auto player = std::ranges::find(network.joined_peers, account, &mm_network_peer::steam_id);
+    const mm_network_peer* const player = network.find_joined_account(account);
     const c_scene_object_character* const character =
-        player != network.joined_peers.end() && (*player)->character ? (*player)->character->get_character() : nullptr;
+        player && player->character ? player->character->get_character() : nullptr;
     return character && std::ranges::any_of(vehicles,
                                             [&](uint32_t id)
                                             {
@@ -90,7 +91,7 @@ bool is_aboard_any(const c_scene& scene, const mm_network_api& network, uint64_t
                                             });
 }
 
-// Returns null velocity for a vehicle that isn't in the world or rests.
+// Returns zero for a vehicle that isn't in the world or rests.
 mm_vec3 get_velocity(const c_scene& scene, uint32_t vehicle_id)
 {
     const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
@@ -139,12 +140,11 @@ void notify_owner(const c_scene& scene, mm_network_api& network, const c_attacke
     const mm_string vehicle = moved.get_display_name();
     const mm_string text = mm_string(names.c_str()) + " took your vehicle" +
                            (vehicle.empty() ? mm_string() : " \"" + vehicle + "\"") + " along.";
-    const auto owner = std::ranges::find(network.joined_peers, moved.spawner_account, &mm_network_peer::steam_id);
-    if (owner == network.joined_peers.end())
+    mm_network_peer* const owner = network.find_joined_account(moved.spawner_account);
+    if (!owner)
         scene.vehicles->add_owner_note(moved.spawner_account, text, moved.id);
     else if (network.take_text(moved.spawner_account, text.c_str(), log_interval_ticks))
-        (*owner)->send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),
-                                                                      escape_style_tags(text), notification_warning);
+        warn(*owner, escape_style_tags(text));
 }
 
 void report_tow(const c_scene& scene, mm_network_api& network, const c_attacker& driver, const c_vehicle_record& moved)
@@ -236,7 +236,7 @@ void c_tow_log::update_group(const c_scene& scene, mm_network_api& network, cons
 void c_tow_log::update_recent_drivers(const c_scene& scene, uint32_t network_tick,
                                       const std::map<uint32_t, c_attacker>& drivers)
 {
-    constexpr uint32_t remembered_ticks = 3600; // one minute
+    constexpr uint32_t remembered_ticks = 3750; // one minute
     for (const auto& [id, driver] : drivers)
         recent_drivers[id] = {driver, network_tick};
     for (auto& [id, recent] : recent_drivers)

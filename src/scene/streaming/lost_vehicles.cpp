@@ -8,6 +8,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/events/player_warning.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 namespace
@@ -81,12 +82,11 @@ void notify_owners(c_vehicle_record_list& vehicles, mm_network_api& network, con
     for (const auto& [account, group] : owners)
     {
         const mm_string note = loss.cause + " your " + list_names(group).c_str() + "." + get_design_hint(group.size());
-        const auto owner = std::ranges::find(network.joined_peers, account, &mm_network_peer::steam_id);
-        if (owner == network.joined_peers.end())
+        mm_network_peer* const owner = network.find_joined_account(account);
+        if (!owner)
             vehicles.add_removal_note(account, note, group);
         else if (!loss.is_for_absent_only)
-            (*owner)->send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), note,
-                                                                          notification_warning);
+            warn(*owner, note);
     }
 }
 

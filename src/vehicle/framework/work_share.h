@@ -33,8 +33,8 @@ public:
         ++tick;
     }
 
-    // Called once per searcher and tick, with c_scene_vehicle::get_owner_key, or 0 for what belongs to no vehicle.
-    // Returns whether it may search now, with this many tests.
+    // Called once per searcher and tick, with c_scene_vehicle::get_owner_key, the account of the player who holds a
+    // radio, or 0 for other characters. Returns whether it may search now, with this many tests.
     bool take(uint64_t owner_key, size_t tests)
     {
         if (!current || owner_key != current_key)

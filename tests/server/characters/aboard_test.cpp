@@ -1153,7 +1153,6 @@ TEST_F(cabin_slow, nobody_falls_out_of_a_fast_aircraft)
         EXPECT_EQ(own(*player).record->pseudo_health, 100);
 }
 
-// They slid a meter in a minute, and overboard in the end.
 TEST_F(cabin_slow, players_who_stand_on_a_speeding_boat_keep_their_place)
 {
     const uint32_t id = session.place_vehicle(make_rigid_transform({origin.x, 0, origin.z + 300}, {}),

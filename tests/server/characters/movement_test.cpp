@@ -322,9 +322,11 @@ TEST_F(walking, divers_inside_the_bottom_of_a_boat_get_out_and_not_into_its_hold
         return mat4d_inverse_transform_point(boat.physics_object->transform, own(ada).get_position()) +
                vec3d_init_from_vec3(boat.centre_of_mass);
     };
+    const auto enclosure = own(ada).enclosure;
     own(ada).set_position(*scene_of(ada).physics,
                           boat.physics_object->transform *
                               (mm_vec3d{0.5, -0.4, 0} - vec3d_init_from_vec3(boat.centre_of_mass)));
+    own(ada).enclosure = enclosure; // as if the boat had been pushed over them
     session.run(600);
     EXPECT_TRUE(std::abs(get_place().x) > 1.6 || std::abs(get_place().z) > 2.1 || get_place().y < -1.1)
         << get_place().x << " " << get_place().y << " " << get_place().z;

@@ -178,7 +178,7 @@ TEST_F(vehicles, nobody_can_use_up_what_the_others_may_owe)
     EXPECT_FALSE(buy(ada, 1));
     EXPECT_TRUE(buy(bob, 1));
 
-    // A refund, here of a vehicle from a time before debts were counted, allows as much again.
+    // A refund that exceeds the account's recorded debt allows as much again.
     scene.game_data->refund(bob.steam_id, 2 * max_cannons * cannon_price);
     currency -= 2 * max_cannons * cannon_price;
     EXPECT_TRUE(buy(bob, max_cannons));

@@ -6,7 +6,7 @@ Each income is meant to pay for it in one to two hours of one player's work:
 | --- | --- | --- | --- | --- |
 | rescue | one survivor: 10 minutes of waiting, 4 at sea | 4.3 | 30,000 | 1.3 |
 | cargo by speedboat | three crates over 4 km at 11 m/s, and back; 3 minutes of loading | 3.9 | 38,000 | 1.0 |
-| cargo by fishing boat | the same at 5 m/s | 2.0 | 20,000 | 2.0 |
+| cargo by workboat | the same at 5 m/s | 2.0 | 20,000 | 2.0 |
 | cargo by speedboat and train | three crates over 4 km by sea and 11 km by rail at 16 m/s, and back; 6 minutes of loading | 1.4 | 40,000 | 1.0 |
 | iron ore | a truckload of 100 lumps: 60 seconds of driving, 23 of drilling | 43 | 30,000 | 1.3 |
 | gold and uranium ore | 400 lumps from 16 km away, by a truck on a ship at 8 m/s, which the map brings back | 1.4 | 50,000 | 0.8 |
