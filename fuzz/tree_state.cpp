@@ -1,4 +1,5 @@
 // Reads a damaged tree state and lets the fires burn.
+#include "foundation/io/archive.h"
 #include "foundation/io/byte_stream.h"
 #include "network/network_api.h"
 #include "platform/role.h"
@@ -22,5 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     trees.update(scene, network, {});
     trees.extinguish_all();
     require(trees.get_fire_intensity({0, 5, 0}) == 0);
+
+    // The felled trunks would stay in the scene, which all inputs share.
+    mm_archive no_trunks(e_archive_format::binary, false);
+    trees.serialize_trunks(scene, no_trunks);
+    scene.physics->apply_commands();
     return 0;
 }
