@@ -56,6 +56,7 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/attack_log.h"
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
 
@@ -127,15 +128,24 @@ static void extinguish_trees(c_scene& scene)
 }
 
 // Burnt trees don't grow again, so a flare of a player who may not build sets none on fire.
+static bool may_ignite_trees(const mm_network_api& network, uint64_t account)
+{
+    const mm_network_peer* const player = network.find_joined_account(account);
+    return account == 0 || network.settings.is_authorized(account) || (player && player->is_loopback);
+}
+
 static void ignite_trees_near_flares(c_scene& scene, mm_network_api& network)
 {
     for (const mm_shared_ptr<c_scene_flare>& flare : scene.flares_and_lights->flares)
     {
-        const uint64_t account = flare->thrower_account;
-        const bool may_ignite = account == 0 || network.settings.is_authorized(account);
-        if (may_ignite && flare->state == c_scene_flare::e_state::burning && !flare->is_smoke &&
-            scene.trees->ignite_nearest_tree(scene, flare->position, /*radius*/ 1))
-            log_forest_fire(scene, network, {.account = account}, flare->position);
+        if (flare->state != c_scene_flare::e_state::burning || flare->is_smoke ||
+            !may_ignite_trees(network, flare->thrower_account) ||
+            !scene.trees->ignite_nearest_tree(scene, flare->position, /*radius*/ 1))
+            continue;
+        c_attacker attacker =
+            flare->launcher_id != 0 ? find_attacker(scene, network, flare->launcher_id) : c_attacker{};
+        attacker.account = flare->thrower_account; // also if the vehicle is gone
+        log_forest_fire(scene, network, attacker, flare->position);
     }
 }
 

@@ -90,7 +90,12 @@ TEST(scene_update, flares_of_players_who_may_not_build_ignite_no_tree)
     network.settings.authorized = {5};
     g_is_server = true;
     const captured_log log;
-    for (const uint64_t account : {4, 5, 0}) // 0 is nobody, as for those of a vehicle
+    struct c_case
+    {
+        uint64_t account; // 0 is nobody
+        uint32_t launcher_id;
+    };
+    for (const auto& [account, launcher_id] : {c_case{4, 0}, {5, 0}, {0, 0}, {4, 7}, {5, 7}, {0, 8}})
     {
         c_scene scene;
         scene.clock->prepare();
@@ -100,13 +105,21 @@ TEST(scene_update, flares_of_players_who_may_not_build_ignite_no_tree)
         const mm_shared_ptr<c_scene_flare> flare = scene.flares_and_lights->add_flare(
             *scene.particles, {3.5, 20, 0}, {255, 0, 0, 255}, c_scene_flare::e_state::burning, {});
         flare->thrower_account = account;
+        flare->launcher_id = launcher_id;
         for (int tick = 0; tick < 3; ++tick)
             scene.update(platform, network, 0);
         EXPECT_EQ(scene.trees->cells[0]->burning.size(), account == 4 ? 0u : 2u) << account;
     }
     g_is_server = false;
-    EXPECT_EQ(log.text().find("trees on fire"), log.text().rfind("trees on fire")) << "once for all trees";
-    EXPECT_NE(log.text().find("The player of account 5 set trees on fire"), std::string::npos) << log.text();
+    std::string lines = log.text();
+    for (const std::string_view line :
+         {"The player of account 5 set trees on fire", "Vehicle 7 of account 5 set trees on fire"})
+    {
+        const size_t start = lines.find(line);
+        ASSERT_NE(start, std::string::npos) << line << " isn't in " << log.text();
+        lines.erase(start, line.size());
+    }
+    EXPECT_EQ(lines.find("trees on fire"), std::string::npos) << "once for all trees";
 }
 
 TEST(scene_update, announces_fires_and_explosions)

@@ -30,7 +30,8 @@ struct c_scene_flare
     bool is_smoke = false;
     bool is_drifting = false; // True if it has a parachute.
     bool is_infrared = false;
-    uint64_t thrower_account = 0; // Server only: of the player who threw or fired it, or 0.
+    uint64_t thrower_account = 0; // Server only: of the player who threw it or owns the launching vehicle, or 0.
+    uint32_t launcher_id = 0;     // Server only: the vehicle that launched it, or 0.
     float ignition_time = 0;      // This and the next two are remaining times in seconds.
     float burn_time = 0;
     float smoulder_time = 30;

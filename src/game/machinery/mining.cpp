@@ -43,10 +43,13 @@ static void mine_unit(mm_network_api& network, c_mineral_rock& rock, uint32_t ro
                                                                                 static_cast<int32_t>(rock.count));
     if (store_material(network, *head.drill, static_cast<uint32_t>(rock.type)))
         return;
-    const mm_vec3d position = head.base_point + normalize_or_x(head.head_point - head.base_point) * 0.5;
-    const mm_vec3 velocity =
+    c_client_to_server_request_spawn_coal request;
+    request.position = head.base_point + normalize_or_x(head.head_point - head.base_point) * 0.5;
+    request.velocity =
         vec3_init_from_vec3d(normalize_or_x(rock.transform.columns[1].xyz)) * random_range_f32(3.25f, 7.75f);
-    send_record<c_client_to_server_request_spawn_coal>(network.requests, position, velocity, rock.type);
+    request.ore_kind = rock.type;
+    request.vehicle_id = head.drill->body->vehicle->vehicle_id;
+    send_record<c_client_to_server_request_spawn_coal>(network.requests, std::move(request));
 }
 
 void update_mineral_mining(c_scene& scene, mm_network_api& network)

@@ -24,6 +24,7 @@
 #include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/vehicle_output.h"
 
 namespace
 {
@@ -200,7 +201,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     mm_mat4d transform = make_rigid_transform(rig->get_world_transform());
     transform.columns[3].xyz = rig->get_world_position(rig->definition->magnet_offset * voxel_size);
-    c_pseudo_object& rod = scene.dynamics->add_object(transform, e_dynamic_object_type::drill_rod);
+    c_pseudo_object& rod =
+        add_vehicle_object(scene, session.network, request.vehicle_id, transform, e_dynamic_object_type::drill_rod);
     scene.add_live_object(session.network, rod);
     change_rod_link(session, rod_link_new_rod, rod.id, {rig->voxel_position, request.vehicle_id, request.body_id});
 }

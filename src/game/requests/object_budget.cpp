@@ -61,22 +61,23 @@ bool is_crowded(const c_pseudo_object_table& table)
     return table.live_objects.size() > max_live_objects;
 }
 
-// Returns the loose objects in the loaded world that players have left there.
-std::vector<c_pseudo_object*> find_objects_of_players(const c_pseudo_object_table& table)
+// Returns the loose objects in the loaded world that players and vehicles have left there. Ejected cartridges soon
+// disappear.
+std::vector<c_pseudo_object*> find_created_objects(const c_pseudo_object_table& table)
 {
     std::vector<c_pseudo_object*> found;
     for (c_pseudo_object* const object : table.live_objects)
-        if (object->creator_account != 0 && is_loose(*object))
+        if (object->get_creator_key() != 0 && object->type != e_dynamic_object_type::cartridge && is_loose(*object))
             found.push_back(object);
     return found;
 }
 
-// Removes an object of whoever has the most, unless players have so few that others fill the world.
+// Removes an object of whoever has the most, unless there are so few that others fill the world.
 void make_room_in_crowded_world(const c_pseudo_object_table& table)
 {
-    constexpr size_t min_objects_of_players = 256;
-    const std::vector<c_pseudo_object*> objects = find_objects_of_players(table);
-    if (objects.size() >= min_objects_of_players)
+    constexpr size_t min_created_objects = 256;
+    const std::vector<c_pseudo_object*> objects = find_created_objects(table);
+    if (objects.size() >= min_created_objects)
         find_excess_object(objects)->mark_for_removal();
 }
 
@@ -94,7 +95,8 @@ std::vector<c_pseudo_object*> find_free_objects(const c_pseudo_object_table& tab
     std::vector<c_pseudo_object*> found;
     for (c_pseudo_object* const object : table.live_objects)
         if (object->creator_account != 0 && object->live->movable && !object->is_marked_for_removal() &&
-            object->type != e_dynamic_object_type::drill_rod && !is_bulk_item(object->item))
+            object->type != e_dynamic_object_type::drill_rod && object->type != e_dynamic_object_type::cartridge &&
+            !is_bulk_item(object->item))
             found.push_back(object);
     return found;
 }
@@ -148,22 +150,23 @@ c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects
         c_pseudo_object* oldest = nullptr;
     };
     mm_assert(!objects.empty());
-    std::unordered_map<uint64_t, c_owner> owners; // by account
+    std::unordered_map<uint64_t, c_owner> owners; // by c_pseudo_object::get_creator_key
     for (c_pseudo_object* const object : objects)
     {
-        c_owner& owner = owners[object->creator_account];
+        c_owner& owner = owners[object->get_creator_key()];
         if (!owner.oldest || object->id < owner.oldest->id)
             owner.oldest = object;
         ++owner.count;
     }
 
-    std::map<std::string_view, uint32_t> counts; // by address
-    for (const auto& [account, owner] : owners)
+    std::map<std::string_view, uint32_t> counts; // by address, which is unknown if the owner of a vehicle is away
+    for (const auto& [key, owner] : owners)
         counts[owner.oldest->creator_address.view()] += owner.count;
     const auto get_rank = [&](const auto& entry)
     {
         const c_owner& owner = entry.second;
-        return std::tuple(counts[owner.oldest->creator_address.view()], owner.count, owner.oldest->id);
+        const std::string_view address = owner.oldest->creator_address.view();
+        return std::tuple(address.empty() ? owner.count : counts[address], owner.count, owner.oldest->id);
     };
     return std::ranges::max_element(owners, {}, get_rank)->second.oldest;
 }
@@ -242,7 +245,8 @@ void clean_up_after_player(const c_scene& scene, mm_network_api& network, const 
     if (leaving.is_loopback || leaving.leave_reason == e_leave_reason::disconnected)
         return;
     const bool is_crowd = is_crowded(*scene.dynamics);
-    for (c_pseudo_object* const object : find_loose_objects(*scene.dynamics, network.get_budget(leaving)))
-        if (is_crowd || object->is_flare() || object->type == e_dynamic_object_type::glow_stick)
+    for (c_pseudo_object* const object : scene.dynamics->live_objects)
+        if (object->creator_account == leaving.steam_id && is_loose(*object) &&
+            (is_crowd || object->is_flare() || object->type == e_dynamic_object_type::glow_stick))
             object->mark_for_removal();
 }

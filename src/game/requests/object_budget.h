@@ -16,13 +16,14 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
                                    const mm_mat4d& transform, e_dynamic_object_type type);
 
 // Returns the oldest object of whoever has the most of the given ones. New accounts cost nothing, so those of one
-// address count together. Objects that no player created have one owner. `objects` must not be empty.
+// address count together. Each vehicle without an owner counts alone, and objects that nobody created have one owner.
+// `objects` must not be empty.
 c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects);
 
 // Removes what players have dropped on others' vehicles beyond a share of the vehicle's weight, which could sink a
 // boat. Call once per tick, without a physics step in flight.
 void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network);
 
-// Puts out the lights that a kicked or banned player has left, because they can dazzle others for minutes. If the world
-// is full of objects, removes everything else that the player has left lying around, too.
+// Puts out the lights that a kicked or banned player and their vehicles have left, because they can dazzle others for
+// minutes. If the world is full of objects, removes everything else that they have left lying around, too.
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving);

@@ -20,18 +20,21 @@
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/vehicle_output.h"
 
 using e_type = e_dynamic_object_type;
 
-// Creates a live object near the sender. `fill` sets up its record first.
+// Creates a live object near the sender, or on behalf of the vehicle that made it. `fill` sets up its record first.
 template <class function>
 static bool throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
-                         const mm_mat4d& transform, const mm_vec3& velocity, function fill)
+                         const mm_mat4d& transform, const mm_vec3& velocity, function fill, uint32_t vehicle_id = 0)
 {
     if (!is_near(sender, transform.columns[3].xyz))
         return false;
     c_scene& scene = session.scene;
-    c_pseudo_object* const added = add_player_object(scene, session.network, sender, transform, type);
+    c_pseudo_object* const added = vehicle_id != 0
+                                       ? &add_vehicle_object(scene, session.network, vehicle_id, transform, type)
+                                       : add_player_object(scene, session.network, sender, transform, type);
     if (!added)
         return false;
     c_pseudo_object& object = *added;
@@ -45,14 +48,15 @@ static bool throw_object(const c_session& session, const mm_network_peer& sender
 // Creates an object that leaves the sender's hand, or a vehicle's launcher, and points along its velocity.
 template <class function>
 static bool throw_from_hand(const c_session& session, const mm_network_peer& sender, e_type type,
-                            const mm_vec3d& position, const mm_vec3& sent_velocity, float throw_speed, function fill)
+                            const mm_vec3d& position, const mm_vec3& sent_velocity, float throw_speed, function fill,
+                            uint32_t vehicle_id = 0)
 {
     const mm_vec3 velocity = limit_thrown_velocity(sender, sent_velocity, throw_speed);
     mm_mat4d transform;
     if (std::isnormal(vec3_length_squared(velocity)))
         mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
     transform.columns[3].xyz = find_release_point(*session.scene.physics, sender, position);
-    return throw_object(session, sender, type, transform, velocity, fill);
+    return throw_object(session, sender, type, transform, velocity, fill, vehicle_id);
 }
 
 // Removes an object that has the given part once the limit for that kind is exceeded. Whoever has the most loses it, so
@@ -77,15 +81,17 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                         : request.alt_kind     ? e_type::small_flare
                                                : e_type::big_flare;
     // Players fire only small flares from a gun.
-    if (!throw_from_hand(session, sender, type, request.position, request.velocity,
-                         type == e_type::small_flare ? flare_gun_speed : throwing_speed,
-                         [&](c_pseudo_object& flare)
-                         {
-                             flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
-                             flare.flare_smoke = request.smoke;
-                             flare.flare_parachute = request.parachute;
-                             flare.flare_infrared = request.infrared;
-                         }))
+    if (!throw_from_hand(
+            session, sender, type, request.position, request.velocity,
+            type == e_type::small_flare ? flare_gun_speed : throwing_speed,
+            [&](c_pseudo_object& flare)
+            {
+                flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
+                flare.flare_smoke = request.smoke;
+                flare.flare_parachute = request.parachute;
+                flare.flare_infrared = request.infrared;
+            },
+            request.vehicle_id))
         return;
     make_room(session, &c_pseudo_object_live::flare);
     if (request.flare)
@@ -122,12 +128,14 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     mm_mat4d transform;
     mat4d_set_rotation_euler(transform, any_angle(), any_angle(), any_angle());
     transform.columns[3].xyz = request.position;
-    throw_object(session, sender, e_type::item, transform, request.velocity,
-                 [&](c_pseudo_object& lump)
-                 {
-                     lump.item = {.item = c_item_data::inventory_equipment_coal, .uses = request.ore_kind};
-                     lump.lifespan = get_resource_item_lifespan(request.ore_kind);
-                 });
+    throw_object(
+        session, sender, e_type::item, transform, request.velocity,
+        [&](c_pseudo_object& lump)
+        {
+            lump.item = {.item = c_item_data::inventory_equipment_coal, .uses = request.ore_kind};
+            lump.lifespan = get_resource_item_lifespan(request.ore_kind);
+        },
+        request.vehicle_id);
 }
 
 static bool is_at_surface(const mm_physics_scene_object& object, const mm_vec3d& local_position)

@@ -113,6 +113,7 @@ struct c_client_to_server_request_launch_flare final : request_record<c_client_t
     bool parachute = false;
     bool infrared = false;
     bool special_kind = false;
+    uint32_t vehicle_id = 0; // of the launcher; set only by the server's vehicles, and never sent
 
     auto fields()
     {
@@ -168,6 +169,7 @@ struct c_client_to_server_request_spawn_coal final : request_record<c_client_to_
     mm_vec3d position;
     mm_vec3 velocity;
     int32_t ore_kind = 0;
+    uint32_t vehicle_id = 0; // of the drill; set only by the server's vehicles, and never sent
 
     auto fields() { return std::tie(position, velocity, ore_kind); }
 };

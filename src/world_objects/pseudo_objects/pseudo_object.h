@@ -82,6 +82,8 @@ public:
         return pseudo_incapacitated_ticks > 0 && pseudo_incapacitated_ticks < unharmed_ticks;
     }
     void mark_discarded() { is_discard = true; }
+    // Identifies whose it is: an account, or a vehicle without an owner. It is 0 if nobody made it.
+    uint64_t get_creator_key() const { return creator_account != 0 ? creator_account : creator_vehicle_id; }
 
     bool is_living_thing() const; // a character, an animal or a creature
     bool is_flare() const;
@@ -126,11 +128,13 @@ public:
     mm_aabb bounds;                                                 // in local space
     uint32_t time_alive = 0;                                        // ticks
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
-    uint64_t tick_time = 0;        // nanoseconds of CPU time, since the overload guard cleared it
-    uint64_t creator_account = 0;  // server only: the player who dropped, threw or placed it in this session, or 0
-    mm_string creator_address;     // that player's, as in mm_network_peer::address
-    bool is_mission = false;       // spawned by the addon location that the next two fields name
-    mm_string parent_mission_path; // the addon that spawned it, also by its script
+    uint64_t tick_time = 0; // nanoseconds of CPU time, since the overload guard cleared it
+    // Server only: the player who dropped, threw or placed it, or who owns the vehicle that made it, or 0.
+    uint64_t creator_account = 0;
+    uint32_t creator_vehicle_id = 0; // server only: the vehicle that made it in this session, or 0
+    mm_string creator_address;       // that player's, as in mm_network_peer::address
+    bool is_mission = false;         // spawned by the addon location that the next two fields name
+    mm_string parent_mission_path;   // the addon that spawned it, also by its script
     uint32_t parent_mission_component_id = no_id;
     float movable_scale = 1;
     mm_vec3 movable_velocity;

@@ -305,6 +305,7 @@ void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& r
     flare = scene.flares_and_lights->add_flare(*scene.particles, movable->get_position(), record.flare_color,
                                                c_scene_flare::e_state(record.flare_state), kind);
     flare->thrower_account = record.creator_account;
+    flare->launcher_id = record.creator_vehicle_id;
 }
 
 // ---- Update and state ----

@@ -21,7 +21,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/vehicle_output.h"
 
 c_projectile::c_projectile() = default;
 c_projectile::c_projectile(c_projectile&&) noexcept = default;
@@ -356,7 +356,9 @@ void c_scene_projectiles::spawn_ejected_cartridges(c_scene& scene, mm_network_ap
     for (const c_projectile_ejection& ejection : ejections)
     {
         mm_assert(is_projectile_type(ejection.type));
-        c_pseudo_object& cartridge = scene.dynamics->add_object(ejection.transform, e_dynamic_object_type::cartridge);
+        c_pseudo_object& cartridge = add_vehicle_object(scene, network, ejection.vehicle_id, ejection.transform,
+                                                        e_dynamic_object_type::cartridge);
+        cartridge.mark_discarded();
         cartridge.weapon_cartridge_type = ejection.type;
         cartridge.weapon_cartridge_spent = ejection.is_spent;
         cartridge.lifespan = projectile_types[ejection.type].ejection_timer;

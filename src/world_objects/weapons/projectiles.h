@@ -76,6 +76,7 @@ struct c_projectile_ejection
     mm_vec3 velocity; // of the gun
     mm_vec3 impulse;
     bool is_spent = false;
+    uint32_t vehicle_id = 0;
 };
 
 // The sound and camera shake of an impact. The game logic consumes it.

@@ -7,6 +7,7 @@
 #include "physics/ticking_world.h"
 #include "support/near.h"
 #include "support/session_in_memory.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -30,6 +31,20 @@ struct object_requests : testing::Test, session_in_memory
         return object;
     }
     c_pseudo_object& newest() const { return *objects.objects.back(); }
+    uint32_t add_vehicle(uint64_t owner)
+    {
+        c_vehicle_record& record = scene.vehicles->add_record({});
+        record.spawner_account = owner;
+        return record.id;
+    }
+    // Handles a request that a vehicle's part has queued on the server.
+    template <class request> c_pseudo_object& ask_as_vehicle(request&& filled)
+    {
+        c_request_list requests;
+        send_record<request>(requests, std::move(filled));
+        handle_client_request(session, *network.find_peer(0), requests);
+        return newest();
+    }
 
     c_scene& scene = *application.scene;
     c_pseudo_object_table& objects = *scene.dynamics;
@@ -95,6 +110,45 @@ TEST_F(object_requests, light_beyond_the_limit_puts_out_one_of_whoever_has_the_m
         EXPECT_EQ(std::ranges::count_if(own, is_removed), 0);
         EXPECT_EQ(std::ranges::count_if(others, is_removed), 18);
     }
+}
+
+TEST_F(object_requests, what_a_vehicle_creates_counts_for_its_owner)
+{
+    constexpr uint64_t absent = 77;
+    const uint32_t own = add_vehicle(player.steam_id), others = add_vehicle(absent), ownerless = add_vehicle(0);
+    std::map<uint32_t, std::vector<const c_pseudo_object*>> created;
+    const auto count_left = [&](uint32_t vehicle_id)
+    { return std::ranges::count(created[vehicle_id], false, &c_pseudo_object::is_marked_for_removal); };
+
+    for (const auto& [vehicle_id, count] : {std::pair(own, 8), {ownerless, 8}, {others, 40}})
+        for (int i = 0; i < count; ++i)
+        {
+            c_client_to_server_request_launch_flare request;
+            request.flare = true;
+            request.vehicle_id = vehicle_id;
+            created[vehicle_id].push_back(&ask_as_vehicle(std::move(request)));
+        }
+    EXPECT_EQ(count_left(own), 8);
+    EXPECT_EQ(count_left(ownerless), 8);
+    EXPECT_EQ(count_left(others), 16);
+
+    created.clear();
+    player.character->inventory.slots[2] = {.item = c_item_data::inventory_equipment_fire_extinguisher};
+    ask<c_client_to_server_request_discard_inventory_item>(player, 2, c_item_data(), player.character->id,
+                                                           c_wire_matrix(at(0, 1, 0)), mm_vec3());
+    const c_pseudo_object& dropped = newest();
+    ASSERT_EQ(dropped.type, e_type::item);
+    for (const auto& [vehicle_id, count] : {std::pair(others, 20), {own, 140}})
+        for (int i = 0; i < count; ++i)
+        {
+            c_client_to_server_request_spawn_coal request;
+            request.vehicle_id = vehicle_id;
+            created[vehicle_id].push_back(&ask_as_vehicle(std::move(request)));
+        }
+    EXPECT_EQ(count_left(others), 20);
+    EXPECT_EQ(count_left(own), 128);
+    EXPECT_FALSE(dropped.is_marked_for_removal()) << "a drill takes away nothing that its owner has dropped";
+    EXPECT_EQ(newest().creator_account, player.steam_id);
 }
 
 TEST_F(object_requests, leave_no_light_of_a_player_who_is_kicked)

@@ -77,5 +77,6 @@ void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& co
         std::bit_cast<int32_t>(flare_colors[flare_color < std::size(flare_colors) ? flare_color : 0].color);
     request.flare = true;
     request.special_kind = flare_type == chaff;
+    request.vehicle_id = context.vehicle_id;
     send_record<c_client_to_server_request_launch_flare>(context.network.requests, std::move(request));
 }

@@ -386,9 +386,9 @@ void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
     const mm_vec3 signs = propulsion::mirror_signs(*this);
     mm_mat4d cartridge = make_rigid_transform(get_world_transform());
     cartridge.columns[3].xyz = get_world_position(settings.weapon_cart_position * signs);
-    context.projectiles.ejections.push_back({launch.projectile_kind, cartridge,
-                                             propulsion::velocity_at(context.body_object, cartridge.columns[3].xyz),
-                                             get_world_direction(settings.weapon_cart_velocity * signs), true});
+    context.projectiles.ejections.push_back(
+        {launch.projectile_kind, cartridge, propulsion::velocity_at(context.body_object, cartridge.columns[3].xyz),
+         get_world_direction(settings.weapon_cart_velocity * signs), true, context.vehicle_id});
 }
 
 int c_scene_vehicle_component_weapon::push_lua_data(lua_State* lua) const
