@@ -215,6 +215,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             update_mineral_mining(scene, network);
             collect_loose_resources(scene, network);
             limit_loads_on_vehicles(scene, network);
+            limit_loose_drill_rods(scene, network);
         }
         c_character_system::apply_vehicle_contacts(scene);
         scene.pre_physics_sync(network.network_tick);

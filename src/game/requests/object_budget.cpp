@@ -1,6 +1,7 @@
 #include "game/requests/object_budget.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <string_view>
 #include <tuple>
@@ -22,6 +23,7 @@
 #include "scene/events/notification_kind.h"
 #include "scene/events/player_warning.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -238,6 +240,57 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
     added.creator_address = player.address;
     budget.loose_objects.push_back(added.id);
     return &added;
+}
+
+void limit_loose_drill_rods(c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t interval = 62; // ticks
+    constexpr size_t max_live = 256;  // a heap of twice as many slows the server down
+    const auto& rods = scene.env_data->drill_rods;
+    if (network.network_tick % interval != 0 || rods.size() <= c_account_budget::max_loose_objects)
+        return;
+    std::map<uint64_t, std::vector<c_pseudo_object*>> owners; // by account
+    for (const mm_shared_ptr<c_env_drill_rod>& rod : rods)
+    {
+        c_pseudo_object* const object =
+            rod && rod->vehicle_constraints.empty() ? scene.dynamics->find_object(rod->pseudo_id) : nullptr;
+        if (object && !object->is_marked_for_removal())
+            owners[object->creator_account].push_back(object);
+    }
+
+    std::map<uint64_t, uint32_t> removed; // by account
+    const auto remove = [&](c_pseudo_object& object)
+    {
+        ++removed[object.creator_account];
+        object.mark_for_removal();
+        object.mark_discarded();
+    };
+    std::vector<c_pseudo_object*> live;
+    for (auto& [account, objects] : owners)
+    {
+        std::ranges::sort(objects, std::greater(), &c_pseudo_object::id); // the latest first
+        for (size_t i = 0; i < objects.size(); ++i)
+        {
+            if (i >= c_account_budget::max_loose_objects)
+                remove(*objects[i]);
+            else if (objects[i]->live)
+                live.push_back(objects[i]);
+        }
+    }
+    while (live.size() > max_live)
+    {
+        c_pseudo_object* const excess = find_excess_object(live);
+        remove(*excess);
+        std::erase(live, excess);
+    }
+
+    if (!removed.empty())
+        scene.range_table->request_purge();
+    constexpr uint32_t log_interval_ticks = 37'500;
+    for (const auto& [account, count] : removed)
+        if (network.take_text(account, "drill rods", log_interval_ticks))
+            log_line("Too many drill rods%s lie around. The oldest are removed, now %u.",
+                     account != 0 ? (" of " + network.describe_account(account)).c_str() : " without an owner", count);
 }
 
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving)

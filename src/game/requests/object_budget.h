@@ -24,6 +24,10 @@ c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects
 // boat. Call once per tick, without a physics step in flight.
 void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network);
 
+// Removes the oldest drill rods that lie around beyond c_account_budget::max_loose_objects per account, and beyond a
+// number in the loaded world, where heaps of them never come to rest. Call once per tick.
+void limit_loose_drill_rods(c_scene& scene, mm_network_api& network);
+
 // Puts out the lights that a kicked or banned player and their vehicles have left, because they can dazzle others for
 // minutes. If the world is full of objects, removes everything else that they have left lying around, too.
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving);

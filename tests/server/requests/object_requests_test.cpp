@@ -5,7 +5,9 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "physics/ticking_world.h"
+#include "support/captured_log.h"
 #include "support/near.h"
+#include "support/record_copy.h"
 #include "support/session_in_memory.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -149,6 +151,43 @@ TEST_F(object_requests, what_a_vehicle_creates_counts_for_its_owner)
     EXPECT_EQ(count_left(own), 128);
     EXPECT_FALSE(dropped.is_marked_for_removal()) << "a drill takes away nothing that its owner has dropped";
     EXPECT_EQ(newest().creator_account, player.steam_id);
+}
+
+// A heap of hundreds of rods never comes to rest, and slows the server down.
+TEST_F(object_requests, loose_drill_rods_are_limited_per_owner)
+{
+    const captured_log log;
+    std::map<uint64_t, std::vector<c_pseudo_object*>> rods; // by account
+    constexpr uint64_t nobody = 0, rigger = 77;             // rods of older worlds have no owner
+    for (const auto& [account, count] : {std::pair(player.steam_id, 50), {nobody, 300}, {rigger, 130}})
+        for (int i = 0; i < count; ++i)
+        {
+            c_pseudo_object& rod = add(e_type::drill_rod, at(i, 0, 0));
+            rod.creator_account = account;
+            if (account == rigger)
+                rod.drill_rod->vehicle_constraints.push_back({}); // held by a rig
+            rods[account].push_back(&rod);
+        }
+    const auto count_left = [&](uint64_t account)
+    { return std::ranges::count(rods[account], false, &c_pseudo_object::is_marked_for_removal); };
+    network.network_tick = 0;
+    limit_loose_drill_rods(scene, network);
+    EXPECT_EQ(count_left(player.steam_id), 50);
+    EXPECT_EQ(count_left(nobody), 128);
+    EXPECT_TRUE(rods[nobody].front()->is_marked_for_removal());
+    EXPECT_EQ(count_left(rigger), 130);
+
+    for (c_pseudo_object* const rod : rods[rigger])
+        rod->drill_rod->vehicle_constraints.clear();
+    limit_loose_drill_rods(scene, network);
+    EXPECT_EQ(count_left(player.steam_id), 50);
+    EXPECT_EQ(count_left(nobody) + count_left(rigger), 206) << "256 in the loaded world";
+    EXPECT_NE(log.text().find("Too many drill rods of account 77 lie around"), std::string::npos) << log.text();
+
+    c_pseudo_object& saved = *rods[player.steam_id][0];
+    c_pseudo_object loaded;
+    read_xml(write_xml(saved).c_str(), loaded);
+    EXPECT_EQ(loaded.creator_account, player.steam_id);
 }
 
 TEST_F(object_requests, leave_no_light_of_a_player_who_is_kicked)
