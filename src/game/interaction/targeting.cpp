@@ -34,7 +34,8 @@
 namespace
 {
 
-// One ray from the character's head. Each pass replaces the result only with something nearer.
+// One ray from the character's head. Each pass replaces the result only with something nearer, and finds nothing behind
+// a wall.
 class c_target_search
 {
 public:
@@ -45,6 +46,12 @@ public:
           segment{ray.origin, get_point_at(reach)},
           skips_vehicles(searcher.third_person_view && searcher.is_seated())
     {
+        context.physics.raycast_all(segment, physics_hits);
+        const auto wall = std::ranges::find_if(physics_hits, [&](const mm_raycast_hit& hit) { return is_wall(hit); });
+        if (wall == physics_hits.end())
+            return;
+        wall_distance = std::sqrt((*wall).distance_squared);
+        wall_steepness = std::abs(vec3_dot(ray.direction, (*wall).normal));
     }
 
     void search_vehicles();
@@ -56,7 +63,7 @@ public:
 
 private:
     static constexpr float reach = 3, ladder_reach = 1, swimmer_ladder_reach = 1.5f; // meters
-    static constexpr float wall_margin = 0.25f; // square meters; keeps what is mounted flush with a wall usable
+    static constexpr float wall_margin = 0.1f; // meters below its surface; keeps what is mounted flush with it usable
 
     // The ladder under the crosshair, which may be seen from behind.
     struct c_grip
@@ -71,6 +78,8 @@ private:
     {
         return static_cast<float>(vec3d_distance(ray.origin, hit.point));
     }
+    bool is_wall(const mm_raycast_hit& hit) const;
+    bool is_behind_wall(float distance) const { return (distance - wall_distance) * wall_steepness > wall_margin; }
     std::optional<float> hit_component(const c_vehicle_voxel_hit& hit) const;
     void offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point);
     bool offer_object(c_scene_object& found, uint32_t id, float distance, float limit);
@@ -89,16 +98,27 @@ private:
     const mm_ray_dir ray;
     const mm_ray segment;
     const bool skips_vehicles;
+    mm_ring_queue<mm_raycast_hit> physics_hits;
+    float wall_distance = FLT_MAX; // of the world's geometry
+    float wall_steepness = 1;      // the sine of the angle between the ray and the wall, 0 to 1
 
     float best = FLT_MAX; // the distance of the result, which is either a component or an object
     mm_vec3d hit_point;
     c_scene_vehicle_component_base* component = nullptr;
     bool is_own_physics_hit = false; // the ray met the component's own physics object, such as a door leaf
     c_scene_object* object = nullptr;
-    uint32_t object_id = 0;        // 0 for an object of a tile
-    float wall_distance = FLT_MAX; // of the world's geometry
+    uint32_t object_id = 0; // 0 for an object of a tile
     c_interaction_state::entrance covered_entrance;
 };
+
+// Tiles' ladders have physics objects, too, but players can see and reach between the rungs.
+bool c_target_search::is_wall(const mm_raycast_hit& hit) const
+{
+    const bool is_world = !hit.object || !hit.object->owner || hit.object->owner->kind == e_physics_user::none;
+    return is_world && std::ranges::none_of(context.scene.ladders->segments,
+                                            [&](const mm_shared_ptr<c_scene_ladder_segment>& ladder)
+                                            { return ladder->object == hit.object; });
+}
 
 // Returns the distance at which the ray meets the component's shape, having entered one of its voxels.
 std::optional<float> c_target_search::hit_component(const c_vehicle_voxel_hit& hit) const
@@ -148,7 +168,7 @@ void c_target_search::offer_component(c_scene_vehicle_component_base& found, flo
 
 bool c_target_search::offer_object(c_scene_object& found, uint32_t id, float distance, float limit)
 {
-    if (distance >= best || distance >= limit)
+    if (distance >= best || distance >= limit || is_behind_wall(distance))
         return false;
     best = distance;
     hit_point = get_point_at(distance);
@@ -180,7 +200,7 @@ void c_target_search::search_vehicles()
             const std::optional<float> distance = hit_component(hit);
             if (!distance)
                 continue;
-            if (hit.t * reach < min(best, is_ladder ? ladder_reach : reach))
+            if (hit.t * reach < min(best, is_ladder ? ladder_reach : reach) && !is_behind_wall(*distance))
                 offer_component(*hit.component, hit.t * reach, get_point_at(*distance));
             break;
         }
@@ -266,14 +286,7 @@ c_scene_vehicle_component_base* find_hit_component(const mm_raycast_hit& hit)
 
 void c_target_search::search_physics()
 {
-    mm_ring_queue<mm_raycast_hit> hits;
-    context.physics.raycast_all(segment, hits);
-    const auto wall = std::ranges::find_if(
-        hits, [](const mm_raycast_hit& hit)
-        { return !hit.object || !hit.object->owner || hit.object->owner->kind == e_physics_user::none; });
-    if (wall != hits.end())
-        wall_distance = std::sqrt((*wall).distance_squared);
-    for (const mm_raycast_hit& hit : hits)
+    for (const mm_raycast_hit& hit : physics_hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
         const e_physics_user kind = owner ? owner->kind : e_physics_user::none;
@@ -282,24 +295,20 @@ void c_target_search::search_physics()
         {
             c_scene_object* const living = context.scene.dynamics->find_live_object(owner->object_id);
             if (living && !is_ignored(*living, hit.object) &&
-                offer_living(*living, owner->object_id, distance, FLT_MAX))
+                offer_living(*living, owner->object_id, distance, wall_distance))
                 return;
         }
         else if (c_scene_vehicle_component_base* const part = find_hit_component(hit))
         {
             if (skips_vehicles)
                 return;
-            if (distance < best && part->as_dynamic() && part->as_dynamic()->is_blocking_at(segment))
+            if (distance < best && !is_behind_wall(distance) && part->as_dynamic() &&
+                part->as_dynamic()->is_blocking_at(segment))
             {
                 offer_component(*part, distance, hit.point);
                 is_own_physics_hit = true;
                 return;
             }
-        }
-        else if (kind == e_physics_user::none && best > std::sqrt(hit.distance_squared + wall_margin))
-        {
-            object = nullptr;
-            return;
         }
     }
 }
@@ -398,16 +407,15 @@ bool c_target_search::is_usable() const
 // or behind it comes first. If that is a person, the prompt names both.
 void c_target_search::search_ladders()
 {
-    constexpr float tolerance = 0.05f; // A tile's ladder has a physics object of its own.
     const bool is_at_person = object && (object->as_character() || object->as_creature());
     if (character.is_seated() || character.is_on_ladder() || covered_entrance || (is_usable() && !is_at_person))
         return;
     const c_grip grip = find_grip();
     // A ladder outside the wall of a building can't be taken from inside.
-    const bool is_in_front = grip.on_tile && mat4d_inverse_transform_point(grip.on_tile->transform, ray.origin).z > 0;
-    const float hidden_from =
-        is_in_front ? std::sqrt(wall_distance * wall_distance + wall_margin) : wall_distance + tolerance;
-    if (grip.distance > min(reach, hidden_from) || (component && grip.distance > best))
+    const bool is_from_behind =
+        grip.on_tile && mat4d_inverse_transform_point(grip.on_tile->transform, ray.origin).z <= 0;
+    if (grip.distance > reach || (is_from_behind ? grip.distance > wall_distance : is_behind_wall(grip.distance)) ||
+        (component && grip.distance > best))
         return;
     if (is_at_person && grip.on_tile)
         covered_entrance = {.tile_ladder = grip.on_tile->object_index};

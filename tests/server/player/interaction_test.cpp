@@ -1084,6 +1084,36 @@ TEST_F(interaction, seat_is_offered_behind_a_survivor_who_stands_before_it)
     EXPECT_TRUE(ada_on_server().is_seated());
 }
 
+TEST_F(interaction, wall_or_hull_hides_what_is_behind_it_but_not_what_is_set_into_it)
+{
+    constexpr mm_vec3i button = {-4, 0, 0}, seat = {0, -2, 1}, locker = {4, 0, 0};
+    build(vehicle_design()
+              .add("button_push", button, "custom_name='Horn'")
+              .add("seat", seat)
+              .add("inventory_equipment_first_aid", locker));
+    std::vector<mm_vec3d> points;
+    for (const mm_vec3i& voxel : {button, seat, locker})
+        points.push_back(on_server(voxel).get_world_position());
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{-2, 1, 1.5});
+    session.run(30);
+    points.push_back(copy_on(ada, survivor).get_position());
+    const auto count_prompts = [&]
+    { return std::ranges::count_if(points, [&](const mm_vec3d& point) { return !player.look_at(point).empty(); }); };
+    EXPECT_EQ(count_prompts(), 4);
+
+    mm_physics_scene& physics = *scene_of(ada).physics;
+    mm_physics_scene_object_box* const wall =
+        physics.create_box(origin + mm_vec3d{0, 1, 0.9}, {4, 2, 0.05f}, 0, 0, 0, false, false);
+    EXPECT_EQ(count_prompts(), 0);
+    physics.set_transform(wall, make_rigid_transform(origin + mm_vec3d{0, 1, 1.35}, {}));
+    EXPECT_THAT(player.look_at(points[0]), testing::HasSubstr("Horn")) << "7 cm below the wall's surface";
+    physics.destroy_box(wall);
+    EXPECT_EQ(count_prompts(), 4);
+
+    place(vehicle_design().fill({-16, -3, -2}, {16, 6, -2}).make_static());
+    EXPECT_EQ(count_prompts(), 0);
+}
+
 TEST_F(interaction, switch_behind_a_player_who_has_left_keeps_its_prompt)
 {
     constexpr mm_vec3i button = {0, 0, 0};
