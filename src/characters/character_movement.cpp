@@ -56,6 +56,7 @@ private:
     void swim();
     mm_vec3 get_velocity_out_of_others() const;
     mm_vec3 get_velocity_to_foothold() const;
+    mm_vec3 get_flow_past_hull() const;
     void tread_water();
     void haul_out();
     void climb() const;
@@ -278,7 +279,8 @@ void c_character_movement::move()
         return;
     if (!character.ragdoll.empty())
     {
-        character.ragdoll.float_in_water(physics, water_level, water_velocity, c_scene_object_character::radius, mass);
+        character.ragdoll.float_in_water(physics, water_level, water_velocity + get_flow_past_hull(),
+                                         c_scene_object_character::radius, mass);
         return;
     }
     if (character.is_on_ladder())
@@ -298,13 +300,14 @@ void c_character_movement::move()
     }
 
     crouch();
-    // Friction keeps a standing character from creeping down slopes, but would make a moving one stick to walls.
+    // Friction keeps a standing character from creeping down slopes, but would make a moving one stick to walls, and a
+    // swimmer to the hull of a boat.
     constexpr float standing_friction = 2; // Bullet multiplies it with the ground's, which is 0.5 by default
     const bool has_input = direction != mm_vec2();
     parting = get_velocity_out_of_others();
-    const bool is_moving = has_input || parting != mm_vec3();
-    if (std::exchange(character.has_friction, !is_moving) == is_moving)
-        physics.set_friction(character.get_body(), is_moving ? 0 : standing_friction);
+    const bool is_standing = !has_input && parting == mm_vec3() && !character.is_swimming();
+    if (std::exchange(character.has_friction, is_standing) != is_standing)
+        physics.set_friction(character.get_body(), is_standing ? standing_friction : 0);
 
     haul_out();
     if (character.is_swimming())
@@ -410,6 +413,31 @@ void c_character_movement::walk()
                             /*wake*/ direction != mm_vec2());
 }
 
+// Returns the level velocity at which the water before a moving hull flows off to its side. Without it, a wide bow
+// would push people ahead until the vehicle stops. Those who press a key swim aside by themselves.
+mm_vec3 c_character_movement::get_flow_past_hull() const
+{
+    constexpr float reach = 0.5f;
+    constexpr float min_speed = 1;     // m/s
+    constexpr float flow_share = 0.5f; // of the hull's speed
+
+    const mm_vec3 drift = {velocity.x - water_velocity.x, 0, velocity.z - water_velocity.z};
+    if (character.submersion == 0 || direction != mm_vec2() || vec3_length(drift) < min_speed)
+        return {};
+    const mm_vec3 astern = vec3_normalized(drift) * -reach;
+    for (const double height : {0.0, 0.5}) // a light hull is only as deep as the shoulders
+    {
+        mm_raycast_hit hit;
+        if (!cast(position + mm_vec3d{0, height, 0}, astern, hit) || !hit.object || !is_vehicle_part(*hit.object))
+            continue;
+        const mm_vec3 hull_velocity = hit.object->linear_velocity - water_velocity;
+        const mm_vec3 aside = mm_vec3{hull_velocity.z, 0, -hull_velocity.x} * flow_share;
+        const mm_vec3 from_middle = vec3_init_from_vec3d(position - hit.object->transform.columns[3].xyz);
+        return vec3_dot(from_middle, aside) < 0 ? -aside : aside;
+    }
+    return {};
+}
+
 void c_character_movement::swim()
 {
     constexpr float speed = 2;
@@ -424,7 +452,7 @@ void c_character_movement::swim()
     if (!character.is_player() && character.action_state == e_character_action::free && character.submersion == 1)
         stroke.y = 1;
     character.wanted_speed = speed * vec3_length(stroke);
-    steer(water_velocity + stroke * speed + parting - velocity, control * character.submersion);
+    steer(water_velocity + get_flow_past_hull() + stroke * speed + parting - velocity, control * character.submersion);
     constexpr float diving_stroke = -0.3f;
     if (stroke.y > diving_stroke)
         tread_water();
@@ -436,12 +464,15 @@ void c_character_movement::tread_water()
     constexpr float floating_depth = 0.5f, max_depth = 2; // of the character's position
     constexpr float catch_up_rate = 4;                    // per second
     constexpr float control = 0.3f;
+    constexpr float clearance = 0.1f;
 
     const float depth = water_level - static_cast<float>(position.y);
     if (depth < floating_depth || depth > max_depth)
         return;
-    const float wanted_rise = water_rise + (depth - floating_depth) * catch_up_rate;
-    steer({0, max(wanted_rise - velocity.y, 0.0f), 0}, control);
+    const float missing = water_rise + (depth - floating_depth) * catch_up_rate - velocity.y;
+    mm_raycast_hit hull; // Pressed against the bottom of a boat, they would slide along with it.
+    if (missing > 0 && !cast(position, {0, half_height + clearance, 0}, hull))
+        steer({0, missing, 0}, control);
 }
 
 // Lifts a player who swims against a low deck or quay over its edge. Where it is higher, they need a ladder.

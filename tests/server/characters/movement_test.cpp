@@ -333,6 +333,66 @@ TEST_F(walking, divers_inside_the_bottom_of_a_boat_get_out_and_not_into_its_hold
     EXPECT_EQ(own(ada).compartment.vehicle_id, 0);
 }
 
+// A player, a survivor and an incapacitated survivor are in its way side by side.
+TEST_F(walking, people_in_the_water_slip_past_a_moving_hull)
+{
+    constexpr float speed = 5;
+    const mm_vec3d sea = {origin.x, 0, origin.z + 300};
+    const std::string boat = read_example_vehicle("fishing_boat");
+    const std::string barge = vehicle_design().shell({-10, -1, -20}, {10, 3, 20}).to_xml();
+    const struct
+    {
+        const char* reason;
+        const std::string& design;
+        mm_vec3d player;  // from the vehicle
+        double depth = 0; // of the vehicle
+    } rows[] = {{"ahead of a pointed bow", boat, {0.1, -0.3, 8}},
+                {"below a keel", boat, {0, -2.2, 1}},
+                {"ahead of a wide bow", barge, {0.3, -0.3, 7}},
+                {"below a flat bottom", barge, {0.3, -1.5, 3}},
+                {"ahead of a submerged hull", barge, {0.3, 0, 7}, 4}};
+
+    teleport(ada, sea + mm_vec3d{30, 0, 0});
+    const uint32_t survivor = add_survivor(sea + mm_vec3d{32, 0, 0}), body = add_survivor(sea + mm_vec3d{34, 0, 0});
+    copy_on(session.server, body).direct_damage = 1000;
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(row.reason);
+        teleport(ada, sea + mm_vec3d{30, 0, 0});
+        const uint32_t id =
+            session.place_vehicle(make_rigid_transform(sea - mm_vec3d{0, row.depth, 0}, {}), row.design);
+        ASSERT_TRUE(session.run_until_loaded(id));
+        const auto get_hull = [&](simulated_machine& machine) -> const mm_mat4d&
+        { return scene_of(machine).local_vehicles->find_vehicle(id)->transform; };
+        session.after_server_step = [&]
+        {
+            mm_physics_scene_object* const hull = server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object;
+            const double rise = -row.depth - hull->transform.columns[3].xyz.y;
+            server.physics->set_linear_velocity(hull, {0, static_cast<float>(rise), speed});
+            server.physics->set_angular_velocity(hull, {});
+        };
+        session.run(60);
+        const auto put = [&](simulated_machine& machine, uint32_t person, double aside)
+        {
+            const mm_vec3d place = get_hull(machine) * (row.player + mm_vec3d{aside, 0, 0});
+            copy_on(machine, person).place(*scene_of(machine).physics, make_rigid_transform(place, {}));
+            copy_on(machine, person).set_velocity(*scene_of(machine).physics, {});
+        };
+        put(ada, id_of(ada), 0);
+        put(session.server, survivor, 0.8);
+        put(session.server, body, -0.8);
+        session.run(600);
+        EXPECT_TRUE(copy_on(session.server, body).is_ragdoll);
+        for (simulated_machine* const machine : machines)
+            for (const uint32_t person : {id_of(ada), survivor, body})
+                EXPECT_LT((copy_on(*machine, person).get_position() - get_hull(*machine).columns[3].xyz).z, -10)
+                    << person;
+        EXPECT_LT(own(ada).swim_depth, 1);
+        session.after_server_step = {};
+        despawn_vehicle(server, *server.vehicles->find_record(id), 0);
+    }
+}
+
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
 {
     teleport(ada, origin + mm_vec3d{-4, 60, 0});
