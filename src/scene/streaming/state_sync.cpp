@@ -54,6 +54,19 @@ static bool is_rest_known(const c_pseudo_object& object)
            vec3d_distance_squared(object.get_position(), object.sent_position) < tolerance * tolerance;
 }
 
+// Otherwise, a heap of things in the waves would fill the lines of all players.
+static void send_state(const mm_network_api& network, c_pseudo_object& object, const mm_buffer& state)
+{
+    constexpr uint32_t distant_pause = 600; // ticks between two states of what moves out of sight
+    const bool is_for_all =
+        object.is_rest_sent || network.network_tick - object.last_distant_sync_tick >= distant_pause;
+    if (is_for_all)
+        object.last_distant_sync_tick = network.network_tick;
+    for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
+        if (!peer->is_loopback && (is_for_all || !object.live->is_out_of_sight(peer->sync_position)))
+            peer->send<c_server_to_client_event_sync_object_physics>(object.id, state);
+}
+
 // The budget grows with the number of objects that move, so that each one is corrected as often in a large world as in
 // a small one. The copies of resting objects are right once their last state has arrived.
 void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& network)
@@ -92,7 +105,7 @@ void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& netw
         object.is_rest_sent = is_still(object);
         object.sent_position = object.get_position();
         const mm_buffer state = write_object_state(scene, object);
-        network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
+        send_state(network, object, state);
         state_budget -= static_cast<float>(state.size);
     }
 }

@@ -60,9 +60,10 @@ static float get_least_extent(const mm_vec3& size)
     return min(size.x, min(size.y, size.z));
 }
 
+static constexpr int32_t movable_group = collision::moving | collision::loose;
+
 void c_scene_object_movable::create_physics(mm_physics_scene& physics)
 {
-    constexpr int32_t movable_group = collision::moving | collision::loose;
     constexpr int32_t small_flare_mask = ~(collision::loose | collision::strikable);
     constexpr int32_t axis_z = 3;
     constexpr float min_width = 0.2f; // smaller boxes sink into the ground
@@ -145,6 +146,15 @@ void c_scene_object_movable::detach(mm_physics_scene& physics)
     physics.set_activate(body);
 }
 
+void c_scene_object_movable::set_paused(mm_physics_scene& physics, bool paused)
+{
+    if (std::exchange(is_body_paused, paused) == paused)
+        return;
+    physics.set_collision_masks(body, movable_group, paused ? collision::nothing : collision::everything);
+    if (!paused)
+        physics.set_activate(body);
+}
+
 // ---- Water ----
 
 void c_scene_object_movable::start_following_snapshots(mm_physics_scene& physics)
@@ -191,6 +201,13 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     constexpr float splashing_speed = 2;
     constexpr uint32_t ticks_between_splashes = 30;
 
+    if (is_body_paused)
+    {
+        transform = body->transform;
+        if (!body->is_asleep) // the server's states wake it
+            physics.put_to_sleep(body);
+        return;
+    }
     count_down_snapshots(physics);
     if (is_body_outdated)
         resize_body(physics);

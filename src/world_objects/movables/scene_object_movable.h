@@ -63,6 +63,10 @@ public:
     void detach(mm_physics_scene& physics); // Does nothing if it is not attached.
     bool is_attached() const { return attachment != nullptr; }
 
+    // Stops simulating a client's copy, which then only follows the server's states and touches nothing.
+    void set_paused(mm_physics_scene& physics, bool paused);
+    bool is_paused() const { return is_body_paused; }
+
     bool raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray); // Appends the hit, if any.
 
     e_movable_type type;
@@ -94,6 +98,7 @@ private:
     mm_vec3 built_size;     // The extents for which the body's shape was built.
     bool has_cylinder = false;
     bool is_body_outdated = false;
+    bool is_body_paused = false;
 };
 
 // A drill rod can only be held at its ends; `along` is the distance from its center on the long axis. Other movables

@@ -139,6 +139,7 @@ public:
     uint32_t parent_mission_component_id = no_id;
     float movable_scale = 1;
     mm_vec3 movable_velocity;
+    uint32_t last_distant_sync_tick = 0; // when its state was last sent to players who can't see it
 
     // ---- Flares and lights ----
 

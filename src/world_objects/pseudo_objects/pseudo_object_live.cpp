@@ -338,6 +338,26 @@ void c_pseudo_object_live::await_ground()
         waiting_position = object->get_position();
 }
 
+bool c_pseudo_object_live::is_out_of_sight(const mm_vec3d& viewer) const
+{
+    constexpr double sight = 1000, margin = 0.9; // in sizes of the object, which is a pixel wide there
+    const bool is_loose = movable && !movable->carrier && !movable->is_attached() && !movable->uses_snapshots();
+    return is_loose && !flare && !light && // lights are seen from afar
+           vec3d_distance(movable->get_position(), viewer) >
+               vec3_length(movable->size) * sight * (movable->is_paused() ? margin : 1);
+}
+
+// Any number of loose things may lie far from the local player, and those that touch each other cost the most time.
+void c_pseudo_object_live::pause_out_of_sight(const c_scene& scene)
+{
+    if (!movable || !scene.local_player)
+        return;
+    const bool was_paused = movable->is_paused();
+    movable->set_paused(*scene.physics, is_out_of_sight(scene.local_player->get_position()));
+    if (was_paused && !movable->is_paused() && rest_place)
+        scene.physics->put_to_sleep(movable->body);
+}
+
 // Keeps an object that this process simulates in its place.
 void c_pseudo_object_live::hold_until_ground_loads(const c_scene& scene)
 {
@@ -436,6 +456,8 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
     }
     if (creature)
         creature->update(scene, network);
+    if (!g_is_server)
+        pause_out_of_sight(scene);
     if (movable)
         movable->update_in_water(*scene.physics, *scene.particle_groups, *scene.ocean, scene.local_vehicles->hulls);
     if (flare)
@@ -452,6 +474,8 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
     }
     if (fire)
         update_fire_attachment(*fire, *scene.local_vehicles);
+    if (movable && movable->is_paused())
+        return;
     if (!g_is_server)
     {
         if (character)

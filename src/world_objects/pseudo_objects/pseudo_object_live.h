@@ -41,6 +41,8 @@ struct c_pseudo_object_live
     // The state that the server sends periodically to correct the clients' copies.
     bool has_state() const;
     bool is_at_rest() const; // nothing moves it, so its copies need no correction
+    // Returns whether it is a loose thing too small to be seen from there. Such copies aren't simulated.
+    bool is_out_of_sight(const mm_vec3d& viewer) const;
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
     // Returns null unless clients follow the server's snapshots, as for animals, creatures and drill rods.
     c_animated_mesh_state* get_motion() const;
@@ -54,6 +56,7 @@ struct c_pseudo_object_live
     mm_shared_ptr<c_scene_light> light;
 
 private:
+    void pause_out_of_sight(const c_scene& scene);
     void hold_until_ground_loads(const c_scene& scene);
     void return_to_rest(mm_physics_scene& physics);
     void return_character_to_rest(mm_physics_scene& physics);

@@ -1,6 +1,10 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <cfloat>
+#include <cmath>
+#include <map>
+#include <tuple>
+#include <vector>
 
 #include "characters/character.h"
 #include "foundation/clock.h"
@@ -9,6 +13,7 @@
 #include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "foundation/math/world_side.h"
+#include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
@@ -221,8 +226,42 @@ void c_pseudo_object_table::remove_object(c_scene& scene, uint32_t id)
     objects.remove_at(position);
 }
 
+// Each contact costs time in every physics step. So pieces of equipment that lie or float in a heap pass through each
+// other. Lumps of coal and ore don't, because a ship may carry hundreds of them in its hold.
+static void thin_out_heaps(const mm_ring_queue<c_pseudo_object*>& live_objects, mm_physics_scene& physics)
+{
+    constexpr double cell_size = 4; // meters
+    constexpr uint32_t most = 32, least = 16;
+    constexpr int32_t heap_group = INT32_MAX - 1; // climbers have the last one; those of vehicles count up from 1
+    const auto get_cell = [](const c_pseudo_object& object)
+    {
+        const mm_vec3d cell = object.get_position() / cell_size;
+        return std::tuple(std::floor(cell.x), std::floor(cell.y), std::floor(cell.z));
+    };
+    std::vector<c_pseudo_object*> equipment;
+    std::map<std::tuple<double, double, double>, uint32_t> counts;
+    for (c_pseudo_object* const object : live_objects)
+        if (object->type == e_dynamic_object_type::item && object->live->movable &&
+            object->item.item != c_item_data::inventory_equipment_coal)
+        {
+            equipment.push_back(object);
+            ++counts[get_cell(*object)];
+        }
+    for (const c_pseudo_object* const object : equipment)
+    {
+        mm_physics_scene_object* const body = object->live->movable->body;
+        const int32_t group =
+            counts[get_cell(*object)] > (body->overlap_group == heap_group ? least : most) ? heap_group : 0;
+        if (body->overlap_group != group)
+            physics.set_overlap_group(body, group);
+    }
+}
+
 void c_pseudo_object_table::update_live_objects(c_scene& scene, mm_network_api& network)
 {
+    constexpr uint32_t ticks_between_heap_checks = 60;
+    if (network.network_tick % ticks_between_heap_checks == 0)
+        thin_out_heaps(live_objects, *scene.physics);
     scene.local_vehicles->collect_burning_bodies(); // once for all characters
     uint64_t mark = get_rough_thread_time_nanoseconds();
     for (uint32_t i = 0; i < live_objects.size(); ++i)

@@ -394,6 +394,74 @@ TEST_F(live_objects, states_are_sent_and_correct_client_copies)
     EXPECT_EQ(copied_crate.movable->body->linear_velocity, crate.movable_velocity);
 }
 
+// Otherwise, things that lie far away in a heap would slow down every player.
+TEST_F(live_objects, copies_that_nobody_can_see_only_follow_the_server)
+{
+    const c_pseudo_object& item = add(e_type::item, at(0, 500, 0));
+    const c_pseudo_object& touching = add(e_type::item, at(0, 499.95, 0));
+    const c_pseudo_object& crate = add(e_type::none, at(50, 500, 0));
+    run(10);
+    const mm_vec3d place = item.get_position(), touching_place = touching.get_position();
+    const mm_buffer state =
+        write_binary([&](mm_archive& archive) { item.live->serialize_state(archive, *scene.physics); });
+
+    g_is_server = false;
+    c_pseudo_object viewer(999, at(900, 500, 0), e_type::character);
+    scene.local_player = &viewer;
+    run(60);
+    EXPECT_TRUE(near(item.get_position(), place, 0.1));
+    EXPECT_TRUE(near(touching.get_position(), touching_place, 0.1));
+    EXPECT_LT(crate.get_position().y, 495) << "it can be seen from there";
+
+    item.live->set_position(*scene.physics, {0, 300, 0});
+    objects.apply_physics_sync(*scene.physics, *scene.local_vehicles, item.id, state);
+    run(60);
+    EXPECT_TRUE(near(item.get_position(), place, 0.1));
+
+    viewer.transform = at(10, 500, 0);
+    run(60);
+    EXPECT_LT(item.get_position().y, 499);
+    scene.local_player = nullptr;
+}
+
+// Otherwise, a thousand things in the waves would stop the server.
+TEST_F(live_objects, equipment_in_a_large_heap_passes_through_itself)
+{
+    scene.physics->create_box({0, 99, 0}, {1000, 1, 1000}, 0, 0, 0, false, false);
+    network.network_tick = 59; // the next tick looks for heaps
+    const auto get_spread = [&](int count, double x, const c_item_data& item)
+    {
+        std::vector<const c_pseudo_object*> heap;
+        for (int i = 0; i < count; ++i)
+            heap.push_back(
+                &add(e_type::item, at(x + 0.01 * i, 100.5, 2), [&](c_pseudo_object& one) { one.item = item; }));
+        run(120);
+        double spread = 0;
+        for (const c_pseudo_object* const one : heap)
+            spread = std::max(spread, vec3d_distance(one->get_position(), heap[0]->get_position()));
+        return spread;
+    };
+    const c_item_data extinguisher = {.item = c_item_data::inventory_equipment_fire_extinguisher};
+    EXPECT_LT(get_spread(40, 2, extinguisher), 0.6);
+    EXPECT_GT(get_spread(20, 50, extinguisher), 1);
+    EXPECT_GT(get_spread(40, 98, {.item = c_item_data::inventory_equipment_coal}), 1);
+}
+
+TEST_F(live_objects, states_of_what_moves_out_of_sight_are_sent_rarely)
+{
+    network.joined_peers.push_back(&player);
+    const c_pseudo_object& item = add(e_type::item, at(0, 5000, 0));
+    const auto count_states = [&](double distance)
+    {
+        player.sync_position = item.get_position() + mm_vec3d{distance, 0, 0};
+        const size_t before = told<c_server_to_client_event_sync_object_physics>().size();
+        run(900);
+        return told<c_server_to_client_event_sync_object_physics>().size() - before;
+    };
+    EXPECT_EQ(count_states(1800), 1u);
+    EXPECT_GE(count_states(10), 5u);
+}
+
 TEST_F(live_objects, characters_who_stand_are_hardly_corrected_and_those_who_move_are)
 {
     constexpr int count = 20;
