@@ -144,6 +144,19 @@ template <class function> void for_each_vehicle(const c_scene& scene, const c_st
     }
 }
 
+bool is_aboard_stored_vehicle(const c_scene& scene, const c_pseudo_object& object)
+{
+    const mm_vec3d& position = object.get_position();
+    const auto is_around = [&](const std::unique_ptr<c_vehicle_record>& vehicle)
+    {
+        if (vehicle->entry || vehicle->remove_requested || !vehicle->has_workbench())
+            return false;
+        const mm_aabb bounds = vehicle->get_world_bounds();
+        return vec3d_min(vec3d_max(position, bounds.min), bounds.max) == position;
+    };
+    return std::ranges::any_of(scene.vehicles->records, is_around);
+}
+
 void remove_from_maps(uint32_t vehicle_id, mm_network_api& network)
 {
     for (const auto& peer : network.peers)
@@ -180,6 +193,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     complete_unload_batches(scene, files, network);
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
+    age_stored_objects(scene, network);
     remove_marked_objects(scene, network);
     announce_released_ropes(scene, network);
     send_changed_ropes(scene, network);
@@ -451,6 +465,40 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
     delete_vehicle_files_later(scene, files, id);
     scene.local_vehicles->unwritten.erase(id);
     scene.vehicles->records.remove_at(index);
+}
+
+// What has been dropped lasts for minutes while players are near, but for a day while nobody is, so that its owner can
+// return for it. If too much lies around in the world, it lasts no longer there than elsewhere.
+void c_world_sync::age_stored_objects(const c_scene& scene, const mm_network_api& network)
+{
+    constexpr uint32_t period = 144;          // ticks, which count as one: ten minutes become a day
+    constexpr uint32_t max_long_lived = 1000; // objects
+    constexpr uint32_t max_removed = 128;     // at once, because each one takes some microseconds
+    if (network.network_tick % period != 0)
+        return;
+    const auto is_forgotten = [](const std::unique_ptr<c_pseudo_object>& object)
+    {
+        return object->lifespan != 0 && object->state == e_pseudo_object_state::dormant &&
+               !object->is_marked_for_removal();
+    };
+    const auto& objects = scene.dynamics->objects;
+    const uint32_t age = std::ranges::count_if(objects, is_forgotten) > max_long_lived ? period : 1;
+    uint32_t expired = 0;
+    for (const std::unique_ptr<c_pseudo_object>& object : objects)
+    {
+        if (!is_forgotten(object))
+            continue;
+        object->time_alive += min(age, UINT32_MAX - object->time_alive);
+        if (object->time_alive <= object->lifespan || ++expired > max_removed)
+            continue;
+        if (is_aboard_stored_vehicle(scene, *object))
+            object->time_alive = 0; // it awaits the vehicle's owner, and its time starts again
+        else
+        {
+            object->mark_for_removal();
+            purge_pending = true;
+        }
+    }
 }
 
 void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network)

@@ -39,6 +39,7 @@ private:
     void sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
     void purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index);
     void sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t index, mm_network_api& network);
+    void age_stored_objects(const c_scene& scene, const mm_network_api& network);
     void remove_marked_objects(c_scene& scene, mm_network_api& network);
     void sync_next_state(c_scene& scene, mm_network_api& network); // these two are in state_sync.cpp
     void sync_object_states(const c_scene& scene, mm_network_api& network);

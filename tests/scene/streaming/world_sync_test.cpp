@@ -186,6 +186,45 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
     EXPECT_EQ(scene.dynamics->find_object(characters[0]->id), characters[0]);
 }
 
+TEST_F(world_sync, dropped_things_go_wherever_they_lie)
+{
+    constexpr uint32_t hour = 225'000, day = 24 * hour; // ticks
+    constexpr double far_away = 9000;
+    const auto drop = [&](double x, uint32_t lifespan)
+    {
+        c_pseudo_object& item = *scene.dynamics->spawn_object(at(x), e_dynamic_object_type::item);
+        item.lifespan = lifespan;
+        return item.id;
+    };
+    const auto exists = [&](uint32_t id) { return scene.dynamics->find_object(id) != nullptr; };
+    const auto wait = [&](uint32_t ticks)
+    {
+        for (uint32_t tick = 0; tick < ticks; tick += 144)
+        {
+            network.network_tick = network.network_tick / 144 * 144 + 144;
+            scene.range_table->update(scene, files, network);
+        }
+    };
+    const uint32_t dropped = drop(far_away, 36000), placed_by_script = drop(far_away, 0);
+    c_vehicle_record& vehicle = scene.vehicles->add_record(at(2 * far_away));
+    vehicle.edit_grid_id = "workbench";
+    vehicle.bounds = {{-5, -5, -5}, {5, 5, 5}};
+    const uint32_t aboard = drop(2 * far_away, 36000);
+    wait(12 * hour);
+    EXPECT_TRUE(exists(dropped)) << "its owner may return for it";
+    wait(day / 2);
+    EXPECT_FALSE(exists(dropped));
+    EXPECT_TRUE(exists(placed_by_script));
+    EXPECT_TRUE(exists(aboard));
+    EXPECT_LT(scene.dynamics->find_object(aboard)->time_alive, 36000u);
+
+    std::vector<uint32_t> flood;
+    for (int i = 0; i < 1200; ++i)
+        flood.push_back(drop(far_away, 36000));
+    wait(hour / 4);
+    EXPECT_LE(std::ranges::count_if(flood, exists), 1000);
+}
+
 TEST_F(world_sync, loads_the_destination_before_a_traveler_spawns)
 {
     network.joined_peers.push_back(&player);
