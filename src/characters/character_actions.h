@@ -113,5 +113,7 @@ void detach_character_from_vehicle(mm_physics_scene& physics, c_scene_object_cha
 void update_character_controller(c_scene& scene, c_pseudo_object& record);
 // Returns whether the character belongs to a player who isn't in the session.
 bool has_player_left(const c_pseudo_object& record);
+// Players without rights who have played for less have only looked in.
+inline constexpr uint32_t short_visit_ticks = 5 * 3750; // five minutes
 // Turns the character of a player who has left into a non-player character that stands free.
 void release_player_character(c_scene& scene, c_pseudo_object& record);

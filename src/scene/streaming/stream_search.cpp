@@ -1,5 +1,6 @@
 #include "scene/streaming/stream_search.h"
 
+#include <algorithm>
 #include <cinttypes>
 
 #include "characters/character.h"
@@ -206,7 +207,8 @@ static uint64_t get_cell_key(const mm_vec3d& position)
 void c_stream_search::count_live_object(const c_pseudo_object& object)
 {
     ++live_object_count;
-    live_departed_count += has_player_left(object);
+    if (has_player_left(object))
+        live_departed.push_back(&object);
     ++objects_by_cell[get_cell_key(object.get_position())];
 }
 
@@ -217,9 +219,29 @@ static bool has_carrying_link(const c_pseudo_object& character)
     return character.attach_state.carrying_object.is_attached || character.attach_state.animal.is_attached;
 }
 
+// Returns whether the body of a player who has left only stands around on land, and is one of many or of a visitor. It
+// is stored, so that nobody fills the start with the bodies of new accounts, which cost nothing.
+bool c_stream_search::is_in_the_way(const c_pseudo_object& departed) const
+{
+    constexpr double vicinity = 50; // meters
+    const c_scene_object_character* const body = departed.get_character();
+    const c_vehicle_record* const vehicle =
+        scene.vehicles->find_record(body ? body->get_support().vehicle_id : departed.left_vehicle_id);
+    const bool is_on_land =
+        (!vehicle || vehicle->is_static) && (!body || (body->is_grounded && !body->follow.follower));
+    if (!is_on_land || departed.pseudo_health <= 0 || departed.is_incapacitated() ||
+        departed.attach_state != c_character_attach_state())
+        return false;
+    const auto is_near = [&](const c_pseudo_object* other)
+    { return other != &departed && vec3d_distance(other->get_position(), departed.get_position()) < vicinity; };
+    return (departed.time_alive < short_visit_ticks && !network.settings.is_authorized(departed.char_steam_id)) ||
+           std::ranges::count_if(live_departed, is_near) >= max_departed_nearby;
+}
+
 bool c_stream_search::take_object_allowance(const c_pseudo_object& object)
 {
-    if (has_player_left(object) && live_departed_count >= max_live_departed && !has_carrying_link(object))
+    if (has_player_left(object) && !has_carrying_link(object) &&
+        (live_departed.size() >= max_live_departed || is_in_the_way(object)))
         return false;
     if (is_player_character(object))
         return count_live_object(object), true;
@@ -351,14 +373,13 @@ void c_stream_search::unload_departed()
     {
         for (c_pseudo_object* const object : mm_ring_queue(scene.dynamics->live_objects))
         {
-            if (live_departed_count <= max_live_departed)
-                return;
             const c_scene_object_character* const character = object->get_character();
             if (!character || !has_player_left(*object) || character->is_held() || has_carrying_link(*object) ||
-                (character->get_support().vehicle_id != 0) != is_on_vehicle)
+                (character->get_support().vehicle_id != 0) != is_on_vehicle ||
+                (live_departed.size() <= max_live_departed && !is_in_the_way(*object)))
                 continue;
             unload(*object, add_batch(unloads));
-            --live_departed_count;
+            std::erase(live_departed, object);
         }
     }
 }

@@ -7,6 +7,7 @@
 #include <cfloat>
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
@@ -51,12 +52,13 @@ public:
     // Characters of players who have left stay in the world. Any number of accounts may join and leave, so the others
     // are dormant until their player returns.
     static constexpr uint32_t max_live_departed = 64;
+    static constexpr uint32_t max_departed_nearby = 4; // on land, within 50 m of another one
 
     c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network);
 
     void find_stream_candidates(); // creates one batch per candidate
     void grow_stream_batches();    // adds whatever touches a batch
-    void unload_departed();        // those above max_live_departed; what touches them stays
+    void unload_departed();        // those above these limits, and short visitors; what touches them stays
 
     c_stream_batch_list loads, unloads;
 
@@ -86,6 +88,7 @@ private:
     void keep_what_is_near(c_stream_batch& batch);
 
     void count_live_object(const c_pseudo_object& object);
+    bool is_in_the_way(const c_pseudo_object& departed) const;
     // Returns false if too many objects are live, in the world or at this place.
     bool take_object_allowance(const c_pseudo_object& object);
     // Returns false if the vehicle's buyer would have too many bodies loaded.
@@ -96,8 +99,9 @@ private:
     const mm_network_api& network;
     std::unordered_map<uint64_t, uint32_t> loaded_bodies;   // of the vehicles that each account has bought
     std::unordered_map<uint64_t, uint32_t> objects_by_cell; // live objects per cubic meter
-    uint32_t live_object_count = 0, live_departed_count = 0;
-    mm_ring_queue<loader> loaders;                    // the players, and vehicles that stay loaded
-    mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
-    mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
+    uint32_t live_object_count = 0;
+    std::vector<const c_pseudo_object*> live_departed; // characters of players who have left
+    mm_ring_queue<loader> loaders;                     // the players, and vehicles that stay loaded
+    mm_ring_queue<mm_aabb> zones;                      // areas around the loaders' tiles, which limit batch growth
+    mm_ring_queue<c_vehicle_record*> loaded_vehicles;  // vehicles that may unload and aren't in a batch yet
 };

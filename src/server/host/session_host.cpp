@@ -308,7 +308,6 @@ static bool is_surplus_visitor(const c_scene& scene, const c_pseudo_object& char
 // Players whose connection broke, or who have already joined again, find their character as it was.
 static bool has_only_looked_in(const c_scene& scene, const mm_network_api& network, const mm_network_peer& leaving)
 {
-    constexpr uint32_t max_visit = 5 * 3750; // ticks: five minutes
     const c_pseudo_object& character = *leaving.character;
     const c_scene_object_character* const body = character.get_character();
     const auto is_free = [](const c_scene_object_character& person)
@@ -318,7 +317,7 @@ static bool has_only_looked_in(const c_scene& scene, const mm_network_api& netwo
     };
     const auto is_empty = [](const c_item_data& item) { return item.item == c_item_data::inventory_none; };
     const auto is_own = [&](const auto& vehicle) { return vehicle->spawner_account == leaving.steam_id; };
-    return character.time_alive < max_visit && !leaving.is_stalled() && !leaving.removal_cause &&
+    return character.time_alive < short_visit_ticks && !leaving.is_stalled() && !leaving.removal_cause &&
            !network.settings.is_authorized(leaving.steam_id) && character.pseudo_health > 0 &&
            !character.is_incapacitated() && (!body || is_free(*body)) &&
            std::ranges::all_of(character.inventory.slots, is_empty) &&

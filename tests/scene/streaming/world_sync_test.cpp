@@ -156,9 +156,11 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
     std::vector<c_pseudo_object*> characters;
     for (uint32_t i = 0; i < count; ++i)
     {
+        constexpr double interval = 60; // meters; those who stand closer together are in the way
         const bool is_in_heap = i == count - 1;
-        characters.push_back(
-            &scene.dynamics->spawn_character(at(is_in_heap ? -500 : 3.0 * i), e_char_type::npc, 0, 0, {}));
+        characters.push_back(&scene.dynamics->spawn_character(
+            is_in_heap ? at(-500) : at(interval * (i % 16), 0, interval * (i / 16)), e_char_type::npc, 0, 0, {}));
+        characters.back()->time_alive = 20000; // more than a short visit
         characters.back()->char_steam_id = 1000 + i;
     }
     c_pseudo_object& carrier = *characters[count - 2]; // whom it carries could walk away if it weren't loaded
@@ -184,6 +186,55 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
     EXPECT_TRUE(is_live(carrier.id));
     EXPECT_EQ(std::ranges::count(heard, "remove_object"), count - most);
     EXPECT_EQ(scene.dynamics->find_object(characters[0]->id), characters[0]);
+}
+
+TEST_F(world_sync, absent_players_who_are_in_the_way_are_stored)
+{
+    c_vehicle_record& boat = scene.vehicles->add_record(at(0));
+    c_vehicle_record& pier = scene.vehicles->add_record(at(0));
+    boat.is_unreadable = pier.is_unreadable = pier.is_static = true; // they needn't load
+    const struct
+    {
+        const char* name;
+        int count, expected;
+        std::function<void(c_pseudo_object&)> prepare;
+    } cases[] = {
+        {"visitors", 6, 0, [](c_pseudo_object& person) { person.time_alive = 18000; }},
+        {"players with rights", 6, 4,
+         [&](c_pseudo_object& person)
+         {
+             person.time_alive = 18000;
+             network.settings.add_authorized(person.char_steam_id);
+         }},
+        {"players of some minutes", 6, 4, [](c_pseudo_object&) {}},
+        {"players aboard a boat", 6, 6, [&](c_pseudo_object& person) { person.left_vehicle_id = boat.id; }},
+        {"players on a pier", 6, 4, [&](c_pseudo_object& person) { person.left_vehicle_id = pier.id; }},
+        {"injured visitors", 2, 2,
+         [](c_pseudo_object& person)
+         {
+             person.time_alive = 0;
+             person.pseudo_incapacitated_ticks = 9000;
+         }},
+    };
+    double x = -1000;
+    std::vector<std::vector<uint32_t>> groups;
+    for (const auto& given : cases)
+    {
+        groups.emplace_back();
+        x += 200;
+        for (int i = 0; i < given.count; ++i)
+        {
+            c_pseudo_object& person = scene.dynamics->spawn_character(at(x + i), e_char_type::npc, 0, 0, {});
+            person.char_steam_id = 1000 + person.id;
+            person.time_alive = 20000;
+            given.prepare(person);
+            groups.back().push_back(person.id);
+        }
+    }
+    run_search();
+    for (size_t i = 0; i < groups.size(); ++i)
+        EXPECT_EQ(std::ranges::count_if(groups[i], [&](uint32_t id) { return is_live(id); }), cases[i].expected)
+            << cases[i].name;
 }
 
 TEST_F(world_sync, dropped_things_go_wherever_they_lie)

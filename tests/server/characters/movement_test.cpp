@@ -170,6 +170,7 @@ TEST_F(low_cabin, nobody_stands_with_the_head_in_the_roof)
     expect_crouching(player, "a revival");
 
     session.server.settings.mode.despawn_on_leave = false;
+    session.network.settings.add_authorized(11); // The bodies of other short visitors are stored.
     session.stop_client(ada);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(session.server, player).is_player(); }));
     session.run(60);
@@ -531,15 +532,22 @@ TEST_F(walking, a_returning_player_gets_their_character_back)
                                                        c_item_data{.item = c_item_data::inventory_equipment_compass});
     session.run(10);
     session.server.settings.mode.despawn_on_leave = false;
-    session.stop_client(bob);
-    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
-    session.run(60);
-    EXPECT_FALSE(copy_on(session.server, id).is_driven);
+    simulated_machine* client = &bob;
+    for (const bool has_rights : {false, true})
+    {
+        if (has_rights)
+            session.network.settings.add_authorized(12);
+        session.stop_client(*client);
+        session.run(130);
+        EXPECT_EQ(scene_of(ada).dynamics->find_character(id) != nullptr, has_rights) << "visitors leave no body";
+        EXPECT_EQ(server.dynamics->find_character(id) != nullptr, has_rights);
 
-    simulated_machine& again = session.start_client(12);
-    ASSERT_TRUE(session.run_until([&] { return scene_of(again).get_local_character() != nullptr; }));
-    EXPECT_EQ(id_of(again), id);
-    EXPECT_LT(vec3d_distance(own(again).get_position(), position), 0.2);
-    EXPECT_EQ(own(again).record->inventory.slots[2].item, c_item_data::inventory_equipment_compass);
-    EXPECT_TRUE(copy_on(session.server, id).is_driven);
+        client = &session.start_client(12);
+        ASSERT_TRUE(session.run_until([&] { return scene_of(*client).get_local_character() != nullptr; }));
+        EXPECT_EQ(id_of(*client), id);
+        EXPECT_LT(vec3d_distance(own(*client).get_position(), position), 0.2);
+        EXPECT_EQ(own(*client).record->inventory.slots[2].item, c_item_data::inventory_equipment_compass);
+        EXPECT_TRUE(copy_on(session.server, id).is_driven);
+        session.run(60);
+    }
 }

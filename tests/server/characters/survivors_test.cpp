@@ -555,6 +555,7 @@ TEST_F(survivors, a_player_who_leaves_in_the_middle_of_spraying_stops)
         60));
 
     session.server.settings.mode.despawn_on_leave = false;
+    session.network.settings.add_authorized(11); // The bodies of other short visitors are stored.
     session.stop_client(ada);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(bob, id).is_player(); }));
     EXPECT_FALSE(get_inventory(session.server).slots[large_slot].is_active);
