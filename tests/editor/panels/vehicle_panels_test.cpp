@@ -31,6 +31,7 @@
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
+#include "ui/widgets/display/ui_element_capsule_tooltip.h"
 #include "ui/widgets/drawn_widgets.h"
 #include "ui/widgets/panels/ui_color_picker.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
@@ -144,7 +145,7 @@ TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
     }
 }
 
-TEST_F(vehicle_panels, escape_closes_what_a_button_has_opened)
+TEST_F(vehicle_panels, escape_closes_what_a_button_has_opened_and_its_tooltip_does_not_cover)
 {
     for (const uint32_t opening :
          {panel_action_toggle_inventory_and_place, panel_action_symmetry_popup, panel_action_section_popup,
@@ -153,7 +154,15 @@ TEST_F(vehicle_panels, escape_closes_what_a_button_has_opened)
         editor.set_tool(opening == panel_action_paint_mode_popup ? e_editor_tool::paint : e_editor_tool::place);
         tick(45);
         click_id(opening);
+        move_pointer({0, 0.3f});
         tick(45);
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*panels->panel))
+            if (button->click_action == opening)
+            {
+                point_at(*button);
+                tick(45);
+                EXPECT_FALSE(button->get_tooltip()->is_visible) << opening;
+            }
         EXPECT_NE(ui.escape_action, 0u) << opening;
         act(std::exchange(ui.escape_action, 0));
         tick(45);

@@ -460,7 +460,13 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
 void c_ui_vehicle_editor_panel::update(mm_ui_draw_context& ui)
 {
     for (const auto& [action, popup] : popups)
+    {
         close_with_escape(ui, *popup, action);
+        if (popup->is_visible)
+            buttons.find(action)->second->dismiss_tooltip();
+    }
+    if (chooser->is_open())
+        buttons.find(panel_action_toggle_inventory_and_place)->second->dismiss_tooltip();
     c_ui_element_composite_ext::update(ui);
 }
 

@@ -49,6 +49,8 @@ public:
     // Replaces the tooltip by an empty one, for any content.
     c_ui_element_capsule_tooltip& add_tooltip(mm_ui_draw_context& ui, mm_color8 color, mm_vec2 point, e_ui_side side);
     void remove_tooltip(mm_ui_draw_context& ui);
+    // Hides the tooltip until the pointer leaves. Call before each update while it would cover what the button opened.
+    void dismiss_tooltip() { is_tooltip_dismissed = true; }
     c_ui_element_capsule_tooltip* get_tooltip() const { return tooltip; }
 
     void update(mm_ui_draw_context& ui) override;
