@@ -18,6 +18,8 @@
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/framework/property_rows.h"
 
+#include <cmath>
+
 c_microprocessor_editor::c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot,
                                                  mm_array<mm_string>& hotbar_keys)
     : files(files), backup_slot(backup_slot), hotbar_keys(hotbar_keys), saved_design(write_microprocessor(definition))
@@ -422,6 +424,7 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
     {
     case mc_action_add_node:
         view.add_node(ui->context, definition.add_input_node());
+        view.node_list->set_target(INFINITY); // The new node is the last one.
         break;
     case mc_action_delete_node:
         if (const c_microprocessor_definition_node* const node = view.node_to_delete)

@@ -667,7 +667,10 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
                 location = panel->edited_location;
                 document->is_changed = true;
             }
-        return set_mode(overview);
+        set_mode(overview);
+        if (pending_location == 0)
+            panel->scroll_to_last_location();
+        return;
     case mission_action_edit_location:
         return open_location(panel->clicked_location);
     case mission_action_request_delete_location:

@@ -11,6 +11,7 @@
 #include "platform/text/localization.h"
 #include "support/process_state.h"
 #include "ui/screens/screen_parts.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/drawn_widgets.h"
@@ -607,6 +608,16 @@ TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_wid
 
     click_action(mc_action_delete_node);
     EXPECT_TRUE(design.nodes.empty() && design.group.bridges.empty());
+}
+
+TEST_F(microprocessor_editor, design_page_scrolls_to_an_added_node)
+{
+    for (int i = 0; i < 7; ++i)
+        click_text("ADD NODE");
+    tick(60);
+    const auto& view = *editor.panel->design_view;
+    const float bottom = view.nodes.back().entry->get_absolute_position().y;
+    EXPECT_GE(bottom, view.node_list->get_absolute_position().y - 0.01f);
 }
 
 TEST_F(microprocessor_editor, nodes_added_on_the_design_page_lie_apart_on_the_logic_page)

@@ -104,6 +104,24 @@ TEST_F(mission_editor, camera_stays_upright)
     }
 }
 
+TEST_F(mission_editor, overview_scrolls_to_an_added_location)
+{
+    enter();
+    for (int i = 0; i < 15; ++i)
+        editor.document->add_location({.name = "Harbor"});
+    click_action(mission_action_add_location);
+    click_action(mission_action_confirm_location);
+    tick(60);
+    const c_ui_element_button* last = nullptr;
+    for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*editor.ui))
+        if (button->click_action == mission_action_edit_location)
+            last = button;
+    ASSERT_TRUE(last);
+    click(get_pointer_over(*editor.ui, *last));
+    ASSERT_TRUE(editor.document->get_location());
+    EXPECT_EQ(editor.document->get_location()->id, editor.document->addon.locations.back().id);
+}
+
 TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
 {
     open_new_location();

@@ -14,6 +14,8 @@
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/framework/property_rows.h"
 
+#include <cmath>
+
 namespace
 {
 using mode = e_mission_editor_mode;
@@ -154,8 +156,9 @@ void c_ui_mission_editor_panel::add_overview(mm_ui_draw_context& ui)
     for (const auto& [action, text] : buttons)
         page.add<c_ui_label_button>(ui, {std::exchange(x, x + width / std::size(buttons)), -0.2f},
                                     {button_width, ui_size::row}, e_ui_anchor::top_left, text, action, ui_color::blue);
-    auto& scroll = page.add<c_ui_element_scroll_container>(ui, {0, -0.32f}, {width, 1.1f}, e_ui_anchor::top_left, 0.0f);
-    location_list = &scroll.add_content(
+    location_scroll =
+        &page.add<c_ui_element_scroll_container>(ui, {0, -0.32f}, {width, 1.1f}, e_ui_anchor::top_left, 0.0f);
+    location_list = &location_scroll->add_content(
         ui, std::make_unique<c_ui_element_list_container>(mm_vec2(), width - 0.05f, e_ui_anchor::top_left, 0.01f));
 
     c_ui_screen_part& settings =
@@ -319,7 +322,12 @@ void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)
         add_button(width - 0.6f, 0.35f, "SETTINGS", mission_action_location_settings);
         add_button(width - 0.25f, 0.25f, "DELETE", mission_action_request_delete_location);
     }
-    static_cast<c_ui_element_scroll_container&>(*location_list->parent).layout_children(ui);
+    location_scroll->layout_children(ui);
+}
+
+void c_ui_mission_editor_panel::scroll_to_last_location()
+{
+    location_scroll->set_target(INFINITY);
 }
 
 void c_ui_mission_editor_panel::show_location_settings(mm_ui_draw_context& ui, const c_addon_location& location)

@@ -11,6 +11,7 @@ class c_addon_document;
 class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_editbox;
 class c_ui_element_list_container;
+class c_ui_element_scroll_container;
 class c_ui_element_tab_button_group;
 class c_ui_microprocessor_script_panel;
 class c_ui_properties_panel;
@@ -28,6 +29,7 @@ public:
     // Names what the question is about.
     void set_subject(mm_ui_draw_context& ui, e_mission_editor_mode question, const mm_string& text);
     void show_locations(mm_ui_draw_context& ui); // after the list has changed
+    void scroll_to_last_location();
     void show_location_settings(mm_ui_draw_context& ui, const c_addon_location& location);
     void apply_location_settings(mm_ui_draw_context& ui);                       // to edited_location
     void show_component(mm_ui_draw_context& ui, c_addon_component* component);  // Null closes the panel.
@@ -67,6 +69,7 @@ private:
     c_ui_element_composite_ext *backdrop = nullptr, *type_bar = nullptr, *component_bar = nullptr;
     c_ui_element_text *hint = nullptr, *overview_title = nullptr;
     c_ui_element_list_container* location_list = nullptr;
+    c_ui_element_scroll_container* location_scroll = nullptr; // holds the list
     c_ui_properties_panel* location_rows = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* message_dialog = nullptr;
 };
