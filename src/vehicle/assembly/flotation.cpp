@@ -231,11 +231,14 @@ std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_la
         floating.body->build_hull(design.vehicle_id);
         result.carried_mass += floating.body->simulation.get_interior_volume() * floating.carried_density;
     }
+    const floating_group empty_group = group;
     result.tank_mass = add_tank_contents(group);
     result.mass = group.mass;
     if (result.sinks())
         return result;
     result.posture = find_posture(group);
+    result.is_tilted_by_tanks = result.tank_mass > 0 && result.posture != c_flotation::e_posture::upright &&
+                                find_posture(empty_group) == c_flotation::e_posture::upright;
     result.rolls_over_in_turns =
         group.has_water_propeller && result.posture == c_flotation::e_posture::upright && rolls_over_in_turns(group);
     return result;

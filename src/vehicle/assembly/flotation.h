@@ -22,6 +22,7 @@ struct c_flotation
     float tank_mass = 0;    // the latter alone
     float carried_mass = 0; // kg that the hulls carry while they are completely under water
     e_posture posture = e_posture::upright;
+    bool is_tilted_by_tanks = false;  // It would lie upright if its compartment tanks were empty.
     bool has_propeller = false;       // for water
     bool rolls_over_in_turns = false; // at speed, although it lies upright at rest
 };

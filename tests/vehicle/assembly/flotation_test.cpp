@@ -43,6 +43,7 @@ TEST_F(flotation, prediction_holds_in_the_water)
         vehicle_design design;
         bool sinks = false;
         c_flotation::e_posture posture = upright;
+        bool is_tilted_by_tanks = false;
     } cases[] = {
         {"raft", make_boat({}).fill({-4, 0, -8}, {4, 0, 8})},
         {"small raft with a motor", make_boat({{0, 1, 0}}).fill({-3, 0, -3}, {3, 0, 3}), true},
@@ -52,6 +53,9 @@ TEST_F(flotation, prediction_holds_in_the_water)
         {"full tank", make_boat({}).add("fluid_spawner", {0, 0, 0}).shell({-3, 0, -7}, {3, 3, 7}), true},
         {"nearly empty tank",
          make_boat({}).add("fluid_spawner", {0, 0, 0}, R"(fill_fraction="0.1")").shell({-3, 0, -7}, {3, 3, 7})},
+        {"full tank astern",
+         make_boat({}).add("fluid_spawner", {0, 0, -4}).shell({-3, 0, -7}, {3, 5, 7}).fill({-2, 1, 0}, {2, 4, 0}),
+         false, on_stern, true},
         {"motors astern", make_boat(astern).shell({-2, 0, -7}, {2, 2, 7}), false, on_stern},
         {"motors ahead", make_boat(ahead).shell({-2, 0, -7}, {2, 2, 7}), false, on_bow},
         {"motor on a mast", make_boat({{0, 12, 0}}).shell({-1, 0, -7}, {1, 3, 7}).fill({0, 4, 0}, {0, 11, 0}), false,
@@ -101,6 +105,7 @@ TEST_F(flotation, prediction_holds_in_the_water)
         ASSERT_TRUE(predicted);
         EXPECT_EQ(predicted->sinks(), each.sinks);
         EXPECT_EQ(predicted->posture, each.posture);
+        EXPECT_EQ(predicted->is_tilted_by_tanks, each.is_tilted_by_tanks);
 
         c_scene_vehicle& vehicle = spawn(each.design, {20, 0.5, 0});
         tick(1800);

@@ -49,8 +49,9 @@ mm_color8 get_axis_text_color(uint32_t axis)
 // Returns nothing for a boat that stays upright.
 mm_string describe_flotation(const c_flotation& flotation)
 {
+    const mm_string tank_advice = " with what fills its compartment tanks. Lower the fluid level of their ports.";
     if (flotation.sinks() && flotation.mass - flotation.tank_mass <= flotation.carried_mass)
-        return "Sinks with what fills its compartment tanks. Lower the fluid level of their ports.";
+        return "Sinks" + tank_advice;
     if (flotation.sinks())
         return "Sinks: its mass is " + mm_string::from_float(flotation.mass, "%.0f") + ", but water carries only " +
                mm_string::from_float(flotation.carried_mass, "%.0f") + " of it. " +
@@ -59,12 +60,18 @@ mm_string describe_flotation(const c_flotation& flotation)
     switch (flotation.posture)
     {
     case c_flotation::e_posture::on_stern:
-        return "Its stern sinks. Only closed hull and floats carry a boat: add them there, or move heavy parts "
-               "forward.";
+        return "Its stern sinks" + (flotation.is_tilted_by_tanks
+                                        ? tank_advice
+                                        : ". Only closed hull and floats carry a boat: add them there, or move "
+                                          "heavy parts forward.");
     case c_flotation::e_posture::on_bow:
-        return "Its bow sinks. Only closed hull and floats carry a boat: add them there, or move heavy parts back.";
+        return "Its bow sinks" +
+               (flotation.is_tilted_by_tanks
+                    ? tank_advice
+                    : ". Only closed hull and floats carry a boat: add them there, or move heavy parts back.");
     case c_flotation::e_posture::capsized:
-        return "Capsizes. Move heavy parts down, or make the hull wider.";
+        return "Capsizes" +
+               (flotation.is_tilted_by_tanks ? tank_advice : ". Move heavy parts down, or make the hull wider.");
     case c_flotation::e_posture::upright:
         break;
     }
