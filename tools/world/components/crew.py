@@ -57,7 +57,8 @@ def make_seats():
             ["From -1 to 1, with a gamepad or joystick only."] * 4)
     controls = ([node_out(NUMBER, f"Axis {i}", description) for i, description in enumerate(axes, 1)] +
                 [node_out(ON_OFF, f"Hotkey {i}", f"On while [$[action_hotkey_{i}]] is held. To switch with it, set its "
-                          "Hotkey Mode to Toggle.") for i in range(1, 7)] +
+                          "Hotkey Mode to Toggle. The seat's list of keys shows the name that you give the linked part.")
+                 for i in range(1, 7)] +
                 [node_out(ON_OFF, "Trigger", "On while [$[action_trigger]] is held. To switch with it, set the Trigger Mode to "
                           "Toggle.")] + occupied +
                 [node_out(COMPOSITE, "Seat Data", "Numbers 1 to 8 are the axes, on/off 1 to 31 the hotkeys, and on/off "

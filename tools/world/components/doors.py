@@ -105,7 +105,8 @@ def make_custom_door():
          "gray half turns.", type=7, category=MECHANICS, mass=3, value=60,
          tags="ramp,garage door", flags=PRIMARY | CAN_RENAME | motor,
          cells=span((0, 1, -1), (0, 1, 1)),
-         nodes=[node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way."),
+         nodes=[node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, a ramp on its left "
+                        "rises and one on its right sinks. Mirrored from left to right, it turns the other way."),
                 node_out(NUMBER, "Rotation", "In turns."), electric()],
          child_name="multibody_door_hinge_b", custom_door_type=5, constraint_type=0, constraint_axis=2,
          constraint_range_of_motion=0.5, max_motor_force=20, extra=[sounds(multibody=15)])
