@@ -1,6 +1,7 @@
 // Projectiles, grenades, bombs and meteors, from the request to the damage.
 #include <gmock/gmock.h>
 
+#include "characters/character_actions.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "network/events/object_events.h"
@@ -254,6 +255,7 @@ TEST_F(weapons, log_who_harms_whom_once)
     c_pseudo_object& absent =
         objects.spawn_character(placed_at(range + mm_vec3d{0, 200, 0}), e_char_type::npc, 0, 0, {});
     absent.char_steam_id = 80;
+    absent.time_alive = short_visit_ticks; // short visitors are stored
     wait_until_live(absent);
     const mm_network_peer& player = get_player();
     const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
