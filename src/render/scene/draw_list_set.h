@@ -186,6 +186,7 @@ public:
     float fog_density = 0.0005f; // per meter
     float water_fog_density = 0.15f;
     float beam_fog_density = 0;
+    float haze = 0, cloud_cover = 0; // 0 to 1; fog and clouds hide the sun, the moon and the stars
     float wind_intensity = 0;
     mm_vec3 wind_extra;
     uint32_t wind_particle_count = 240;

@@ -4,7 +4,6 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_sky.h"
-#include "environment/weather/scene_weather.h"
 #include "render/scene/draw_lists/world_build.h"
 #include "scene/sky_state.h"
 
@@ -101,12 +100,12 @@ void draw_sun_moon_and_stars(const c_world_build& build)
     constexpr float light_scale = 3;
     const c_sky_state& sky = *build.scene.sky_state;
     const c_environment_resources& environment = build.environment;
-    // Thicker fog selects hazier textures.
-    const float haze = (build.set.fog_density - 0.00024f) / 0.01476f * 4;
+    // Thicker fog and clouds select hazier textures.
+    const float haze = 4 * max(build.set.haze, build.set.cloud_cover);
     const uint32_t index = min(truncate_to_u32(haze), 3u);
     const float blend = clamped(haze - static_cast<float>(index), 0.0f, 1.0f);
-    const mm_vec3 color = vec3_normalized(sky.colors[2]) *
-                          (clamped(vec3_length(sky.colors[2]), 0.5f, 1.0f) * build.sky_gain / light_scale);
+    const mm_vec3 color = vec3_normalized(sky.colors[2]) * (clamped(vec3_length(sky.colors[2]), 0.5f, 1.0f) *
+                                                            build.sky_gain * (1 - build.set.cloud_cover) / light_scale);
     const auto add_disc = [&](const c_owned_texture* textures, mm_mat4d transform, float brightness)
     {
         mat4d_get_translation(transform) += build.camera;
@@ -121,10 +120,8 @@ void draw_sun_moon_and_stars(const c_world_build& build)
     mat4d_get_translation(stars) = build.camera;
     // Not from the clock, since photo mode can show another time.
     const float night = (1 - static_cast<float>(sky.sun_transform.columns[2].xyz.y)) / 2;
-    // The sky of a wet day or night is overcast.
-    const float overcast =
-        clamped(2 * build.scene.weather->sample(build.camera, /*include_tornadoes*/ false).rain, 0.0f, 1.0f);
-    build.set.add_stars(environment.stars.get(), stars, max(1 - haze, 0.0f) * night * (1 - overcast));
+    build.set.add_stars(environment.stars.get(), stars,
+                        max(1 - 4 * build.set.haze, 0.0f) * night * (1 - build.set.cloud_cover));
 }
 
 void draw_clouds(const c_world_build& build)

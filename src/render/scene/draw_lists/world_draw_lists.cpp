@@ -6,6 +6,7 @@
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
 #include "environment/sky/scene_weather_particles.h"
+#include "environment/weather/scene_weather.h"
 #include "render/scene/draw_lists/world_build.h"
 #include "scene/sky_state.h"
 #include "tiles/tile_streaming_manager.h"
@@ -91,8 +92,9 @@ mm_color8 truncate_to_color(const mm_vec3& color)
     return {channel(color.x), channel(color.y), channel(color.z), 255};
 }
 
-// Returns the orientation of the directional light. At night it comes from the side opposite the sun.
-mm_mat3 get_light_orientation(const mm_mat4d& sun)
+// Returns the orientation of the directional light. At night it comes from the side opposite the sun. Clouds scatter
+// it, so that most of it comes from above, and shadows are below what casts them.
+mm_mat3 get_light_orientation(const mm_mat4d& sun, float cloud_cover)
 {
     mm_mat3 orientation = mat4d_get_rotation(sun);
     if (orientation.columns[2].y > 0)
@@ -100,6 +102,10 @@ mm_mat3 get_light_orientation(const mm_mat4d& sun)
         orientation.columns[1] = -orientation.columns[1];
         orientation.columns[2] = -orientation.columns[2];
     }
+    const mm_vec3& axis = orientation.columns[0]; // around which the sun moves
+    const mm_vec3 down = vec3_normalized(axis * axis.y - mm_vec3{0, 1, 0});
+    orientation.columns[2] = vec3_normalized(vec3_lerp(orientation.columns[2], down, cloud_cover));
+    orientation.columns[1] = vec3_cross(orientation.columns[2], axis);
     return orientation;
 }
 
@@ -130,12 +136,13 @@ void copy_sky_settings(c_world_build& build)
         truncate_to_color((build.is_world_view ? set.sky_color_horizon : set.editor_sky_horizon) / 5);
     set.ambient_color_high =
         truncate_to_color((build.is_world_view ? set.sky_color_zenith : set.editor_sky_zenith) / 5);
-    set.sun_orientation = get_light_orientation(sky.sun_transform);
+    set.sun_orientation = get_light_orientation(sky.sun_transform, set.cloud_cover);
     // The light of the night comes from no disc in the sky, so water mirrors the moon then.
     const auto sun_height = static_cast<float>(sky.sun_transform.columns[2].xyz.y);
     const mm_mat4d& mirrored_disc = sun_height > 0 ? sky.sun_transform : sky.moon_transform;
     set.glint_direction = vec3_init_from_vec3d(mirrored_disc.columns[2].xyz);
-    set.glint_color = set.light_color * (set.light_intensity * min(20 * std::abs(sun_height), 1.0f));
+    set.glint_color = set.light_color * (set.light_intensity * min(20 * std::abs(sun_height), 1.0f) *
+                                         (1 - max(set.haze, set.cloud_cover)));
     set.ash_density = scene.env_data->sample_max_intensity(build.camera);
     set.ash_color = {0.02f, 0.02f, 0.02f};
 }
@@ -146,6 +153,9 @@ void copy_weather_settings(const c_world_build& build)
     const c_scene& scene = build.scene;
     const c_weather_look look = sample_weather_look(*scene.weather, build.camera);
     set.fog_density = set.beam_fog_density = look.fog_density;
+    set.haze = clamped((look.fog_density - 0.00024f) / 0.01476f, 0.0f, 1.0f);
+    // The sky of a wet day or night is overcast.
+    set.cloud_cover = clamped(2 * scene.weather->sample(build.camera, /*include_tornadoes*/ false).rain, 0.0f, 1.0f);
     set.wind_intensity = look.wind_strength;
     set.wind_extra = {look.wind.x, 0, look.wind.y};
     const mm_vec3 fall = vec3_normalized(scene.weather_particles->wind * 0.5f + mm_vec3{0, -6.7f, 0});
@@ -230,8 +240,8 @@ void build_world_draw_lists(c_resource_manager_deferred& deferred, c_scene& scen
     if (!build.is_frozen)
         build.cache.begin_frame();
     build.surface_offset = make_translation({0, view.undersurface ? 0.05 : -0.05, 0});
-    copy_sky_settings(build);
     copy_weather_settings(build);
+    copy_sky_settings(build);
 
     if (!build.is_world_view)
         add_editor_lamp(build);

@@ -167,18 +167,34 @@ TEST_F(world_draw_lists, sea_mirrors_the_sun_by_day_and_the_moon_at_night)
     }
 }
 
-TEST_F(world_draw_lists, rain_clouds_hide_the_stars)
+TEST_F(world_draw_lists, rain_clouds_and_fog_hide_the_sun_the_moon_and_the_stars)
 {
-    scene.sky_state->update_sun_and_moon(0);
     get_game_mode_settings().override_weather = true;
-    const auto get_star_opacity = [&]
+    for (const float time : {0.3f, 0.15f})
     {
-        const c_draw_list_set set = build();
-        return set.star_items.size() == 1 ? set.star_items[0].opacity : -1;
-    };
-    EXPECT_GT(get_star_opacity(), 0.9f);
-    scene.weather->rain_override.current = 1;
-    EXPECT_EQ(get_star_opacity(), 0);
+        scene.sky_state->sample_keyframes(time, {}, 0);
+        scene.sky_state->update_sun_and_moon(time);
+        const auto get_brightness = [&](float fog, float rain)
+        {
+            scene.weather->fog_override.current = fog;
+            scene.weather->rain_override.current = rain;
+            const c_draw_list_set set = build();
+            float discs = 0;
+            for (const auto& disc : set.additive_textured_items)
+                discs += vec3_length(disc.color);
+            EXPECT_EQ(set.sun_orientation.columns[2].y < -0.99f, rain == 1); // shadows are below things
+            return std::tuple(discs, vec3_length(set.glint_color), set.star_items[0].opacity);
+        };
+        const auto [clear_discs, clear_glint, clear_stars] = get_brightness(0, 0);
+        EXPECT_GT(std::min({clear_discs, clear_glint, clear_stars}), 0) << time;
+        const auto [dim_discs, dim_glint, dim_stars] = get_brightness(0, 0.25f);
+        EXPECT_LT(dim_discs, 0.8f * clear_discs);
+        EXPECT_LT(dim_glint, 0.8f * clear_glint);
+        EXPECT_EQ(get_brightness(0, 1), std::tuple(0, 0, 0)) << time;
+        const auto [foggy_discs, foggy_glint, foggy_stars] = get_brightness(1, 0); // the discs' texture is dark then
+        EXPECT_GT(foggy_discs, 0);
+        EXPECT_NEAR(foggy_glint + foggy_stars, 0, 1e-6);
+    }
 }
 
 TEST_F(world_draw_lists, sea_patch_is_culled_by_the_extent_of_its_waves)
