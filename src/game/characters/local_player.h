@@ -101,6 +101,7 @@ struct c_local_player
     uint32_t leak_tick = 0; // of the network
 
     bool knows_masks = false;  // has seen the hint about the Oxygen Mask
+    bool knows_cold = false;   // has seen the hint about warmth
     bool has_faded_in = false; // at the start of the session
     bool fade_active = false;
     uint32_t fade_elapsed = 0;

@@ -74,6 +74,7 @@ private:
     float get_pressure_damage() const;
     void take_treatment();
     void explain_masks() const;
+    void explain_cold() const;
 
     const c_character_context& context;
     const c_scene& scene;
@@ -244,12 +245,27 @@ void c_survival_step::update_warmth()
         rate += clamped(20 - record.pseudo_temp, -10.0f, 10.0f);
 
     record.pseudo_temp = clamped(record.pseudo_temp + rate * seconds, -0.1f, max_warmth);
+    if (rate < 0 && record.pseudo_temp < max_warmth / 2)
+        explain_cold();
     set_debuff(debuff_cold, record.pseudo_temp < max_warmth);
     set_debuff(debuff_freezing, record.pseudo_temp <= 0);
     set_debuff(debuff_near_heat, is_near_heat());
     character.cold = inverse_lerp_clamped(record.pseudo_temp, max_warmth, 0.0f);
     if (record.pseudo_temp <= 0)
         health_rate -= 1;
+}
+
+// Says once what the cold does and what helps, when the local player's warmth has fallen to half.
+void c_survival_step::explain_cold() const
+{
+    if (character.is_local && !std::exchange(context.local_player.knows_cold, true))
+        post_event(context.logic_to_game,
+                   c_event_logic_to_game_notification{
+                       get_localized_text(e_text::warning),
+                       "You are getting cold. When the bar with the snowflake is empty, you lose health. Get out of "
+                       "the water, and warm up near a fire or a Heater. Thermal Clothing keeps you warm: add it to "
+                       "your vehicle.",
+                       notification_warning});
 }
 
 void c_survival_step::absorb_radiation()

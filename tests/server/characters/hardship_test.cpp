@@ -59,15 +59,19 @@ TEST_F(hardship_slow, a_diver_breathes_under_water_and_drowns_without_the_tank)
 
 TEST_F(hardship, cold_water_drains_warmth_and_then_health)
 {
-    record.pseudo_temp = 0.05f;
+    const player_controls player{session, ada};
     teleport(ada, {origin.x + 100, 0, origin.z});
     EXPECT_TRUE(own(ada).is_swimming());
+    session.run(120);
+    EXPECT_TRUE(player.notifications.empty());
+    record.pseudo_temp = 0.05f;
     ASSERT_TRUE(session.run_until([&] { return has(debuff_freezing); }, 120));
     const float health = record.pseudo_health;
     session.run(300);
     EXPECT_NEAR(record.pseudo_health, health - 5, 0.2);
     EXPECT_NEAR(server.dynamics->find_object(record.id)->pseudo_health, record.pseudo_health, 0.1);
     EXPECT_TRUE(has(debuff_cold) && has(debuff_wet));
+    EXPECT_THAT(player.notifications, testing::ElementsAre(testing::HasSubstr("warm up near a fire or a Heater")));
 }
 
 TEST_F(hardship, a_dead_player_respawns_as_soon_as_the_rules_allow_it)
