@@ -235,6 +235,15 @@ static bool waits_in_line(const c_scene_object_character& character, double to_l
     return leader.is_following() && leader.follow.stuck_ticks != 0 && to_leader <= max_distance_to_leader;
 }
 
+// Returns whether both are aboard the same vehicle and close. A dashboard may be between them, and the leader needs
+// only a few steps to lead the follower around it.
+static bool waits_aboard(const c_scene_object_character& character, double to_leader)
+{
+    return character.ground.vehicle_id != 0 &&
+           character.ground.vehicle_id == find_chain_head(character)->ground.vehicle_id &&
+           to_leader <= max_distance_to_leader;
+}
+
 static mm_vec3 get_waypoint_velocity(const c_scene& scene, const c_follow_waypoint& waypoint)
 {
     const c_scene_vehicle* const vehicle =
@@ -593,7 +602,8 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     const mm_vec3d target = get_target(character);
     const double to_leader = vec3d_length(offset);
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
-    if (follow.stuck_ticks > max_stuck_ticks && !waits_in_line(character, to_leader))
+    if (follow.stuck_ticks > max_stuck_ticks && !waits_in_line(character, to_leader) &&
+        !waits_aboard(character, to_leader))
         return give_up(context, character, /*is_stuck*/ true);
     if (follow.stuck_ticks > max_stuck_ticks)
         follow.stuck_ticks = 0;

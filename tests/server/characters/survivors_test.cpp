@@ -4,6 +4,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "server/addons/script_session.h"
 #include "server/characters/shared_world.h"
+#include "server/player/interaction_session.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
@@ -128,6 +129,34 @@ TEST_F(survivors, leap_over_a_helm_that_their_leader_left_on_the_other_side)
     face(ada, place + mm_vec3d{0, 0, 100});
     hold(ada, {character_button_up});
     ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > place.z + 8; }, 300));
+    hold(ada, {});
+    session.run(300);
+    expect_beside_leader(survivor);
+}
+
+// A player who boards over the bow stands in front of a dashboard that is too high for the survivor behind it.
+TEST_F(survivors, keep_following_a_leader_close_by_whom_they_cannot_reach_aboard)
+{
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0};
+    const uint32_t boat =
+        session.place_vehicle(make_rigid_transform(place, {}),
+                              vehicle_design().fill({-12, 0, -12}, {12, 0, 12}).fill({-12, 1, 0}, {8, 12, 0}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(boat));
+    const player_controls player{session, ada};
+    teleport(ada, place + mm_vec3d{0, 1.2, -2});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{0, 1.2, -1});
+    press_follow_key(survivor);
+    teleport(ada, place + mm_vec3d{0, 1.2, 1.5});
+    session.run(600);
+    EXPECT_TRUE(player.notifications.empty());
+    EXPECT_TRUE(copy_on(session.server, survivor).is_following());
+    EXPECT_LT(copy_on(session.server, survivor).get_position().z, place.z);
+
+    teleport(ada, place + mm_vec3d{0, 1.2, -2.5}); // back to the survivor
+    session.run(120);
+    face(ada, place + mm_vec3d{100, 0, -2});
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x > place.x + 12; }, 600));
     hold(ada, {});
     session.run(300);
     expect_beside_leader(survivor);
