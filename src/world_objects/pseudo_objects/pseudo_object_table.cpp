@@ -13,6 +13,7 @@
 #include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "foundation/math/world_side.h"
+#include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
