@@ -271,8 +271,8 @@ mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, co
     return sweep(physics, capsule, from, offset, is_skipped);
 }
 
-double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
-                           const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+static double get_overlap(mm_physics_scene& physics, btCollisionShape& shape, const btTransform& transform,
+                          const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
 {
     struct depth_query final : solid_query<btCollisionWorld::ContactResultCallback>
     {
@@ -285,14 +285,28 @@ double get_capsule_overlap(mm_physics_scene& physics, float radius, float height
         }
         double depth = 0;
     };
-    physics.wait_for_step();
-    btCapsuleShape shape(radius, height - 2 * radius);
-    btCollisionObject capsule;
-    capsule.setCollisionShape(&shape);
-    capsule.setWorldTransform(btTransform(btQuaternion::getIdentity(), to_bt_vector(position)));
+    btCollisionObject object;
+    object.setCollisionShape(&shape);
+    object.setWorldTransform(transform);
     depth_query result(is_skipped);
-    physics.library_world()->contactTest(&capsule, result);
+    physics.library_world()->contactTest(&object, result);
     return result.depth;
+}
+
+double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
+                           const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+{
+    physics.wait_for_step();
+    btCapsuleShape capsule(radius, height - 2 * radius);
+    return get_overlap(physics, capsule, btTransform(btQuaternion::getIdentity(), to_bt_vector(position)), is_skipped);
+}
+
+double get_body_overlap(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_mat4d& transform,
+                        const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+{
+    physics.wait_for_step();
+    return object.body ? get_overlap(physics, *object.body->getCollisionShape(), to_bt_transform(transform), is_skipped)
+                       : 0;
 }
 
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)

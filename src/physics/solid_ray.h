@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "foundation/math/geometry.h"
+#include "foundation/math/matrix.h"
 #include "physics/physics_scene.h"
 
 struct c_physics_user_record;
@@ -45,6 +46,10 @@ mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, co
 // which `is_skipped` returns true.
 double get_capsule_overlap(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
                            const std::function<bool(const mm_physics_scene_object&)>& is_skipped);
+
+// The same for an object's body at another place.
+double get_body_overlap(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_mat4d& transform,
+                        const std::function<bool(const mm_physics_scene_object&)>& is_skipped);
 
 // Returns the height of the ground above the position, or nothing if the position isn't inside the ground. Ground is a
 // static mesh that reaches below `sea_floor`. Other meshes, such as railways, are thin, with space below them.

@@ -1,6 +1,12 @@
 #include "vehicle/components/propulsion/doors/door.h"
 
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "foundation/math/values.h"
 #include "physics/collision_groups.h"
+#include "physics/solid_ray.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -138,27 +144,63 @@ void c_scene_vehicle_component_door::latch_input(mm_physics_scene& physics, bool
         physics.set_activate(leaf);
 }
 
+// Returns whether the leaf would run into somebody within the next 0.1 s on its way to the closed pose. It may move
+// along those who stand on it or lean against it.
+bool c_scene_vehicle_component_door::is_person_in_way(mm_physics_scene& physics, float remaining_travel) const
+{
+    constexpr float reach = 0.1f;      // meters, or radians of a hinge
+    constexpr double min_depth = 0.03; // meters
+    const mm_mat4d closed =
+        body->physics_object->transform * make_frame(rigid_rotation(*this), get_body_position()) * get_closed_pose();
+    const mm_vec3d fixed_point = {0, 0, is_hinged() ? -leaf_hinge_distance : 0}; // moves in a straight line, if at all
+    const float share = min(reach / remaining_travel, 1.0f);
+    mm_mat4d next;
+    quat_to_mat4d_rotation(quat_slerp(quat_from_mat4d(leaf->transform), quat_from_mat4d(closed), share), next);
+    next.columns[3].xyz = lerp(leaf->transform * fixed_point, closed * fixed_point, share) - next * fixed_point;
+
+    std::vector<const mm_physics_scene_object*> people;
+    get_body_overlap(physics, *leaf, next,
+                     [&](const mm_physics_scene_object& object)
+                     {
+                         if (object.owner && object.owner->kind == e_physics_user::character)
+                             people.push_back(&object);
+                         return true;
+                     });
+    const auto is_in_way = [&](const mm_physics_scene_object* person)
+    {
+        const auto get_depth = [&](const mm_mat4d& pose)
+        {
+            return get_body_overlap(physics, *leaf, pose,
+                                    [&](const mm_physics_scene_object& object) { return &object != person; });
+        };
+        return get_depth(next) > get_depth(leaf->transform) + min_depth;
+    };
+    return std::ranges::any_of(people, is_in_way);
+}
+
 bool c_scene_vehicle_component_door::drive_leaf(mm_physics_scene& physics, bool open, float power_factor)
 {
     if (!joint)
         return false;
     const bool is_flipped = !is_hinged() && definition->door_flipped;
-    const float speed = open != is_flipped ? 1 : -1;
-    float travel; // 0 at the joint's lower limit, 1 at its upper one
+    const float length =
+        is_hinged() ? quarter_turn : (definition->door_upper_limit - definition->door_lower_limit) * voxel_size;
+    const float start = is_hinged() ? 0 : definition->door_lower_limit * voxel_size;
+    const float travel = (joint->get_value() - start) / length; // 0 at the joint's lower limit, 1 at its upper one
+    const float gap = is_flipped ? 1 - travel : travel;
+    // Other players' characters give way to strong motors, so the leaf would close through them.
+    const bool is_closing = !open && gap > 0.1f && power_factor > 0 && leaf->body;
+    const bool is_blocked = is_closing && is_person_in_way(physics, gap * length);
+    if (std::exchange(was_blocked, is_blocked) && !is_blocked) // it may have fallen asleep
+        physics.set_activate(leaf);
+    const float speed = is_blocked ? 0 : open != is_flipped ? 1 : -1;
     if (is_hinged())
-    {
         physics.set_constraint_hinge_power(joint, true, speed, power_factor * leaf_hinge_impulse);
-        travel = joint->get_value() / quarter_turn;
-    }
     else
-    {
         physics.set_constraint_slider_power(joint, true, speed, power_factor * leaf_slider_force);
-        travel = (joint->get_value() / voxel_size - definition->door_lower_limit) /
-                 (definition->door_upper_limit - definition->door_lower_limit);
-    }
     if (opening)
-        opening->open = is_flipped ? travel < 0.9f : travel > 0.1f;
-    return travel > 0.1f && travel < 0.9f;
+        opening->open = gap > 0.1f;
+    return !is_blocked && gap > 0.1f && gap < 0.9f;
 }
 
 // A damaged door opens.

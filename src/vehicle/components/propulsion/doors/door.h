@@ -54,7 +54,8 @@ protected:
     virtual bool is_hinged() const { return false; }
     // Stores the input, and wakes the leaf if it has changed.
     void latch_input(mm_physics_scene& physics, bool value);
-    // Runs the motor and updates the opening. Returns whether the leaf is between its end positions.
+    // Runs the motor and updates the opening. A closing leaf waits for people in its way. Returns whether it moves
+    // between its end positions.
     bool drive_leaf(mm_physics_scene& physics, bool open, float power_factor);
     // Drives the leaf with electric power, and plays the motor sound.
     void update_powered(const c_component_tick& context, bool open);
@@ -65,7 +66,10 @@ protected:
 private:
     mm_mat4d get_closed_pose() const; // of the leaf, in component space
 
+    bool is_person_in_way(mm_physics_scene& physics, float remaining_travel) const;
+
     bool has_power = false;
+    bool was_blocked = false; // by a person
     c_physics_user_record leaf_record;
     mm_mat4d rendered_leaf_transform; // of the last frame
 };
