@@ -225,6 +225,13 @@ find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base
     return seat && seat->character && is_player_absent(network, *seat->character->record) ? seat : nullptr;
 }
 
+mm_string describe_passengers(const std::vector<mm_string>& names)
+{
+    if (names.size() == 1)
+        return names[0] + " is aboard";
+    return names[0] + mm_string::from_int(static_cast<int32_t>(names.size()) - 1, " and %d more are aboard");
+}
+
 bool has_present_occupant(mm_network_api& network, const c_scene_vehicle& vehicle)
 {
     if (!vehicle.has_occupant())

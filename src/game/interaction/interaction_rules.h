@@ -1,6 +1,9 @@
 // The conditions that both the prompts and the keys test, so that a prompt offers what its key does.
 #pragma once
 
+#include <vector>
+
+#include "foundation/string.h"
 #include "game/characters/character_context.h"
 #include "serialisation/characters/item_data.h"
 
@@ -47,6 +50,8 @@ bool can_take_from(mm_network_api& network, c_scene_object* carrier);
 // seat: a passenger who got up in flight to replace the pilot could fall out.
 const c_scene_vehicle_component_seat*
 find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base* target, c_scene_object* hovered);
+// Returns the start of a sentence about at least one passenger, such as "Ada is aboard" or "Ada and 2 more are aboard".
+mm_string describe_passengers(const std::vector<mm_string>& names);
 // Returns whether somebody uses the vehicle's seats or ladders, which keeps it out of the workbench. Absent players
 // don't count.
 bool has_present_occupant(mm_network_api& network, const c_scene_vehicle& vehicle);

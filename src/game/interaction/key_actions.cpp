@@ -169,11 +169,9 @@ bool c_key_handler::confirm_taking(const c_vehicle_local_container_entry& entry,
     if (last.vehicle_id == id && now - last.tick < max_ticks)
         return true;
     mm_string text = "This takes you and the vehicle back to the workbench.";
-    if (passengers.size() == 1)
-        text = passengers[0] + " is aboard and stays behind without the vehicle.";
-    else if (!passengers.empty())
-        text = passengers[0] + mm_string::from_int(static_cast<int32_t>(passengers.size()) - 1, " and %d more") +
-               " are aboard and stay behind without the vehicle.";
+    if (!passengers.empty())
+        text = describe_passengers(passengers) + (passengers.size() == 1 ? " and stays" : " and stay") +
+               " behind without the vehicle.";
     post_event(context.logic_to_game,
                c_event_logic_to_game_notification{get_localized_text(e_text::return_to_workbench),
                                                   text + (passengers.empty() ? " Press " : " If it is yours, press ") +

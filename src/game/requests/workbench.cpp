@@ -142,35 +142,44 @@ bool is_aboard(const c_scene& scene, const mm_network_peer& player, uint32_t veh
     return character && vehicle && is_aboard(*scene.physics, *character, *vehicle);
 }
 
-// Returns another player who is aboard, or null. Deceased and absent players don't count.
-const mm_network_peer* find_passenger(const c_session& session, const mm_network_peer& sender, uint32_t vehicle_id)
+// Returns the other players who are aboard. Deceased and absent players don't count.
+std::vector<const mm_network_peer*> find_passengers(const c_session& session, const mm_network_peer& sender,
+                                                    uint32_t vehicle_id)
 {
-    const auto is_passenger = [&](const mm_network_peer* player)
-    {
-        return player != &sender && is_aboard(session.scene, *player, vehicle_id) &&
-               !is_player_absent(session.network, *player->character) &&
-               (player->character->pseudo_health > 0 || player->character->pseudo_incapacitated_ticks > 0);
-    };
-    const auto found = std::ranges::find_if(session.network.joined_peers, is_passenger);
-    return found != session.network.joined_peers.end() ? *found : nullptr;
+    std::vector<const mm_network_peer*> found;
+    for (const mm_network_peer* const player : session.network.joined_peers)
+        if (player != &sender && is_aboard(session.scene, *player, vehicle_id) &&
+            !is_player_absent(session.network, *player->character) &&
+            (player->character->pseudo_health > 0 || player->character->pseudo_incapacitated_ticks > 0))
+            found.push_back(player);
+    return found;
 }
 
-// Returns a player aboard from whom the sender can't just take the vehicle, or null. The owner can, because otherwise a
-// thief could keep it.
-const mm_network_peer* find_defender(const c_session& session, const mm_network_peer& sender,
-                                     const c_vehicle_record& record)
+mm_string describe_players_aboard(const std::vector<const mm_network_peer*>& players)
+{
+    std::vector<mm_string> names;
+    for (const mm_network_peer* const player : players)
+        names.push_back(player->name);
+    return describe_passengers(names);
+}
+
+// Returns the players aboard from whom the sender can't just take the vehicle. The owner can, because otherwise a thief
+// could keep it.
+std::vector<const mm_network_peer*> find_defenders(const c_session& session, const mm_network_peer& sender,
+                                                   const c_vehicle_record& record)
 {
     const bool is_privileged = record.spawner_account == sender.steam_id || may_ask(sender, e_request_right::world);
-    return is_privileged ? nullptr : find_passenger(session, sender, record.id);
+    return is_privileged ? std::vector<const mm_network_peer*>() : find_passengers(session, sender, record.id);
 }
 
 // Returns whether the sender may take the vehicle from the players aboard. If not, the sender reads who they are.
 bool may_take_from_passengers(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
-    const mm_network_peer* const defender = find_defender(session, sender, record);
-    if (defender)
-        warn(sender, defender->name + " is aboard. Only the vehicle's owner or an administrator can take it now.");
-    return !defender;
+    const std::vector<const mm_network_peer*> defenders = find_defenders(session, sender, record);
+    if (!defenders.empty())
+        warn(sender,
+             describe_players_aboard(defenders) + ". Only the vehicle's owner or an administrator can take it now.");
+    return defenders.empty();
 }
 
 // Returns the workbench that the vehicle blocks, or null.
@@ -242,8 +251,8 @@ bool may_use_another(const c_session& session, mm_network_peer& sender, const c_
 bool may_return(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
     constexpr uint32_t notice_seconds = 60, tick_ms = 16;
-    const mm_network_peer* const defender = find_defender(session, sender, record);
-    if (!defender)
+    const std::vector<const mm_network_peer*> defenders = find_defenders(session, sender, record);
+    if (defenders.empty())
         return true;
     const c_tile_edit_grid_info* const blocked = find_blocked_workbench(session.scene, record);
     if (!blocked)
@@ -251,17 +260,16 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
     const uint32_t now = session.network.network_tick;
     auto& notices = session.logic.workbench_notices;
     expire(notices, now);
-    const auto [notice, is_first] = notices.try_emplace({defender->steam_id, blocked}, now);
+    const auto [notice, is_first] = notices.try_emplace({defenders[0]->steam_id, blocked}, now);
     const uint32_t waited = (now - notice->second) * tick_ms / 1000;
     if (waited >= notice_seconds)
         return true;
     const mm_string time = mm_string::from_int(static_cast<int32_t>(notice_seconds - waited), "%d s");
     const bool has_workbench = record.has_workbench();
-    warn(sender, defender->name + (has_workbench ? " is aboard. You can return the vehicle in " + time +
-                                                       " if it is still at a workbench."
-                                                 : " is aboard another vehicle that is in its place at the workbench. "
-                                                   "In " +
-                                                       time + ", returning yours also moves that one aside."));
+    warn(sender, describe_players_aboard(defenders) +
+                     (has_workbench ? ". You can return the vehicle in " + time + " if it is still at a workbench."
+                                    : " another vehicle that is in its place at the workbench. In " + time +
+                                          ", returning yours also moves that one aside."));
     for (mm_network_peer* const peer : session.network.joined_peers)
         if (is_first && peer != &sender && is_aboard(session.scene, *peer, record.id))
             warn(*peer, sender.name + " needs the workbench. In " + time + ", others can " +
@@ -314,12 +322,12 @@ void report_use(const c_session& session, const mm_network_peer& sender, const c
 mm_string describe_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record)
 {
     const mm_network_peer* const owner = find_other_owner(session.network, sender, record);
-    const mm_network_peer* const passenger = find_passenger(session, sender, record.id);
+    const std::vector<const mm_network_peer*> passengers = find_passengers(session, sender, record.id);
     mm_string text;
     if (owner)
         text += "This vehicle belongs to " + owner->name + ".";
-    if (passenger)
-        text += (text.empty() ? "" : " ") + passenger->name + " is aboard.";
+    if (!passengers.empty())
+        text += (text.empty() ? "" : " ") + describe_players_aboard(passengers) + ".";
     return text;
 }
 
@@ -431,7 +439,7 @@ const char* find_reason_to_dismantle(const c_session& session, const mm_network_
         return "The owner of this vehicle is banned.";
     expire(session.logic.evictions, session.network.network_tick);
     if (!find_workbench(session.scene, record) || !session.scene.local_vehicles->find_vehicle(record.id) ||
-        !find_defender(session, sender, record)) // who has had time to leave
+        find_defenders(session, sender, record).empty()) // who has had time to leave
         return nullptr;
     if (is_place_taken(session.scene, record, get_return_area(session.scene, record)))
         return "Another vehicle is in this one's place at the workbench.";
@@ -826,14 +834,14 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!request.remove &&
         !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now}, now))
         return refuse_return(sender);
-    if (!request.remove && find_defender(session, sender, *record))
+    if (!request.remove && !find_defenders(session, sender, *record).empty())
         session.logic.evictions[record->id] = now;
     report_use(session, sender, *record, request.remove ? "removed" : "brought",
                request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
         if (!request.remove && !is_aboard(scene, sender, record->id) &&
-            (has_present_occupant(session.network, *vehicle) || find_passenger(session, sender, record->id)))
+            (has_present_occupant(session.network, *vehicle) || !find_passengers(session, sender, record->id).empty()))
             session.logic.reclaims[record->id] = {sender.steam_id, now};
         notify_passengers(session, sender, record->id);
         vacate_seats(session, *vehicle);

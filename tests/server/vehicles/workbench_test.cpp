@@ -1015,8 +1015,9 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     update_world(63);
     rules.host_lock = true;
     mm_network_peer& bob = join(2, {10, 5, 0});
+    const mm_network_peer& cleo = join(3, {10, 5, 0});
     bob.is_authorized = true;
-    for (const mm_network_peer* const player : {&ada, &bob})
+    for (const mm_network_peer* const player : std::initializer_list<const mm_network_peer*>{&ada, &bob, &cleo})
     {
         if (player->character->get_character())
             continue;
@@ -1088,8 +1089,13 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
             texts.emplace_back(note.message.view());
         return texts;
     };
-    board(ada, at_workbench);
     get_notes(ada);
+    board(cleo, at_sea);
+    EXPECT_TRUE(is_offered_to(ada));
+    EXPECT_THAT(get_notes(ada), ElementsAre((bob.name + " and 1 more are aboard.").c_str()));
+    board(cleo, 0);
+
+    board(ada, at_workbench);
     get_notes(bob);
     bob.is_authorized = false;
     ask<c_client_to_server_request_map_vehicle_pressed>(bob, at_workbench);
