@@ -709,7 +709,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m, and surfaces when nobody steers. The green button on the tower opens the hatch. The one above the monitor lets you out at any depth: the boat rises first, if it can." + AT_SEA + CHARGING,
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m, and surfaces when nobody steers. The green button on the tower opens the hatch while nobody steers. The one above the monitor lets you out at any depth: the boat rises first, if it can." + AT_SEA + CHARGING,
                         (3, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
@@ -791,7 +791,7 @@ def build_submarine():
     # water.
     top = roof + 5
     hatch = submarine.add("hatch", (0, top, 0))
-    button = submarine.add("button_toggle", (0, top + 2, 2), Y_ASTERN, custom_name="Hatch", bc=BRIGHT_GREEN, bc2=WHITE)
+    button = submarine.add("button_toggle", (0, top + 2, 2), Y_ASTERN, custom_name="Hatch (opens while nobody steers)", bc=BRIGHT_GREEN, bc2=WHITE)
     afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
                            children=[typed_number("min_threshold", -0.4), typed_number("max_threshold", 1000000)])
     submarine.link(altimeter, "Altitude", afloat, "Input")

@@ -933,6 +933,22 @@ TEST_F(example_vehicles, submarine_dives_and_rises_with_its_throttle_held_halfwa
     }
 }
 
+// Waves would otherwise fill the cabin of a driver who left the button on.
+TEST_F(example_vehicles, submarine_closes_its_hatch_while_somebody_steers)
+{
+    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+    const c_vehicle_door_opening& hatch = *get_component<c_scene_vehicle_component_door>(*vehicle, {2, 17, 0}).opening;
+    get_component<c_scene_vehicle_component_button>(*vehicle, {0, 19, 2}).use(/*press*/ true, {}, /*release*/ false);
+    tick(60);
+    EXPECT_TRUE(hatch.open);
+    sit_down();
+    tick(60);
+    EXPECT_FALSE(hatch.open);
+    stand_up();
+    tick(60);
+    EXPECT_TRUE(hatch.open);
+}
+
 // Presses the submarine's emergency exit while its driver dives.
 struct submarine_exit : example_vehicles
 {
