@@ -120,7 +120,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_train_co
 
 void apply_event(const c_session& session, c_server_to_client_event_purchase_fuel_from_vehicle& event)
 {
-    post_event(session.logic_to_game, c_event_logic_to_game_show_currency_display{});
+    if (event.price != 0) // fluids also go from one station to another
+        post_event(session.logic_to_game, c_event_logic_to_game_show_currency_display{});
     if (!get_game_mode_settings().infinite_money)
         session.scene.game_data->currency -= event.price;
     const c_scene_vehicle_body* const body =

@@ -2,6 +2,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "network/events/component_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -276,50 +277,92 @@ static bool has_hole(const c_scene_vehicle_body& body, uint32_t compartment)
                                { return std::ranges::any_of(breach.sides, is_side); });
 }
 
-void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network)
+namespace
 {
-    for (fuel_station_record& station : fuel_stations)
+// The largest compartment of a fuel station's vehicle, with which the station trades.
+struct station_tank
+{
+    station_tank(const c_scene& scene, const c_pseudo_data_tile::fuel_station_record& owner) : station(owner)
     {
-        const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(station.vehicle_id);
-        const c_vehicle_compartment* tank = nullptr;
-        uint32_t body_index = 0, tank_index = 0;
+        vehicle = scene.local_vehicles->find_vehicle(owner.vehicle_id);
         for (uint32_t body = 0; vehicle && body < vehicle->bodies.size(); ++body)
         {
             const auto& compartments = vehicle->bodies[body]->simulation.compartments;
             for (uint32_t i = 0; i < compartments.size(); ++i)
             {
-                if (!tank || compartments[i]->capacity > tank->capacity)
-                    std::tie(tank, body_index, tank_index) = std::tuple(compartments[i].get(), body, i);
+                if (!store || compartments[i]->capacity > store->capacity)
+                    std::tie(store, body_index, index) = std::tuple(compartments[i].get(), body, i);
             }
         }
-        // What flows into a leaking tank ends in the sea, and the players would pay for it.
-        const bool is_leaking =
-            tank ? !station.is_sell && has_hole(*vehicle->bodies[body_index], tank_index) : station.is_leaking;
-        update_sign(scene, network, station, is_leaking);
-        if (!tank || station.fluid_type >= fluid_type_count || is_leaking)
-            continue;
+    }
 
-        const auto change_tank = [&](float amount, int32_t price, uint32_t fluid)
-        {
-            network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(
-                station.vehicle_id, static_cast<int32_t>(body_index), static_cast<int32_t>(tank_index), amount, price,
-                static_cast<int32_t>(fluid), station.position);
-        };
-        // Otherwise, sea water that somebody pumps in would fill the tank, or be sold as fuel.
-        constexpr float max_foreign_volume = 0.1f; // of each fluid; less isn't worth an event
-        for (uint32_t type = 0; type < fluid_type_count; ++type)
-            if (type != station.fluid_type && tank->contents.vol[type] > max_foreign_volume)
-                change_tank(-tank->contents.vol[type], /*price*/ 0, type);
+    // What flows into a leaking tank ends in the sea, and the players would pay for it.
+    bool is_leaking() const { return !station.is_sell && has_hole(*vehicle->bodies[body_index], index); }
+    bool trades(uint32_t fluid) const { return store && station.fluid_type == fluid; }
+    void change(mm_network_api& network, float amount, int32_t price, uint32_t fluid) const
+    {
+        network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(
+            station.vehicle_id, static_cast<int32_t>(body_index), static_cast<int32_t>(index), amount, price,
+            static_cast<int32_t>(fluid), station.position);
+    }
+
+    const c_pseudo_data_tile::fuel_station_record& station;
+    const c_scene_vehicle* vehicle = nullptr;
+    c_vehicle_compartment* store = nullptr; // null while the vehicle isn't loaded
+    uint32_t body_index = 0, index = 0;
+};
+} // namespace
+
+// Removes what the station doesn't trade. Otherwise, sea water that somebody pumps in would fill the tank, or be sold
+// as fuel. What another station of the tile trades goes there. Otherwise, the players would pay without end for what a
+// hose carries from one station to another.
+static void remove_foreign_fluids(const station_tank& tank, const std::vector<station_tank>& tanks,
+                                  mm_network_api& network)
+{
+    constexpr float max_foreign_volume = 0.1f; // of each fluid; less isn't worth an event
+    for (uint32_t type = 0; type < fluid_type_count; ++type)
+    {
+        const float volume = tank.store->contents.vol[type];
+        if (tank.trades(type) || volume <= max_foreign_volume)
+            continue;
+        const auto trader = std::ranges::find_if(tanks, [&](const station_tank& other) { return other.trades(type); });
+        const bool is_traded = trader != tanks.end() && !trader->is_leaking();
+        if (is_traded)
+            trader->change(network, clamped(trader->store->capacity - trader->store->contents.vol_total, 0.0f, volume),
+                           /*price*/ 0, type);
+        if (is_traded || !tank.is_leaking()) // the sea may come in through the hole in each tick
+            tank.change(network, -volume, /*price*/ 0, type);
+    }
+}
+
+void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network)
+{
+    std::vector<station_tank> tanks;
+    for (const fuel_station_record& station : fuel_stations)
+        tanks.emplace_back(scene, station);
+    for (uint32_t i = 0; i < fuel_stations.size(); ++i)
+    {
+        fuel_station_record& station = fuel_stations[i];
+        const station_tank& tank = tanks[i];
+        const bool is_leaking = tank.store ? tank.is_leaking() : station.is_leaking;
+        update_sign(scene, network, station, is_leaking);
+        if (!tank.store || station.fluid_type >= fluid_type_count)
+            continue;
+        tank.store->keeps_fuels_apart = true;
+        remove_foreign_fluids(tank, tanks, network);
+        if (is_leaking)
+            continue;
 
         // A new station starts full and then fills its own pipes, for which nobody should pay.
         constexpr float full = 0.95f;
+        const c_vehicle_fluid_contents& contents = tank.store->contents;
         const float amount = 0.1f * station.price_factor;
-        const bool can_trade = station.is_sell ? tank->contents.vol[station.fluid_type] > amount
+        const bool can_trade = station.is_sell ? contents.vol[station.fluid_type] > amount
                                                : scene.game_data->currency > 0 &&
-                                                     full * tank->capacity - tank->contents.vol_total > amount;
+                                                     full * tank.store->capacity - contents.vol_total > amount;
         const int32_t price = get_game_mode_settings().infinite_fuel ? 0 : station.is_sell ? -1 : 1;
         if (can_trade)
-            change_tank(station.is_sell ? -amount : amount, price, station.fluid_type);
+            tank.change(network, station.is_sell ? -amount : amount, price, station.fluid_type);
     }
 }
 

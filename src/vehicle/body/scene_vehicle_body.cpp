@@ -455,7 +455,8 @@ void c_scene_vehicle_body::update_compartment_heat(const c_component_tick& conte
         }
         compartment.temperature_target.update();
         compartment.contents.temp += (compartment.temperature_target.get() - compartment.contents.temp) * heat_transfer;
-        compartment.contents.convert_fuel_by_temperature();
+        if (!compartment.keeps_fuels_apart)
+            compartment.contents.convert_fuel_by_temperature();
     }
 }
 

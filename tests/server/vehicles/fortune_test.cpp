@@ -19,6 +19,7 @@
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 #include <random>
 
@@ -446,6 +447,54 @@ TEST_F(fortune_slow, pumping_at_fuel_stations_and_the_refinery_earns_nothing)
     }
     EXPECT_GT(spent, 100);
     EXPECT_GT(earned, 20);
+}
+
+// Anybody can join stations by hoses and leave.
+TEST_F(fortune_slow, fuel_that_flows_from_one_station_to_another_costs_nothing)
+{
+    session.server.settings.mode.infinite_fuel = false;
+    const auto add_station = [&](const char* file, uint32_t fluid, bool is_sell, float price_factor)
+    {
+        const auto index = static_cast<double>(tile.fuel_stations.size());
+        c_vehicle_record* const added = load_vehicle_file(
+            scene, session.server.platform.file_system, file,
+            make_rigid_transform(tile.fuel_stations.at(0).position + mm_vec3d{0, 0, 8 * index}, {}), mm_file_root::rom);
+        added->is_static = true;
+        tile.fuel_stations.push_back({added->get_position(), fluid, is_sell, price_factor, added->id});
+        EXPECT_TRUE(session.run_until_loaded(added->id));
+        return added->id;
+    };
+    const uint32_t diesel = tile.fuel_stations.at(0).vehicle_id;
+    ASSERT_TRUE(session.run_until_loaded(diesel));
+    const uint32_t jet_fuel = add_station("data/debris/fuel_station_2.xml", fluid_jet_fuel, false, 0.25f);
+    const uint32_t crude_oil = add_station("data/debris/fuel_station.xml", fluid_oil, true, 1.25f);
+    session.run(300);
+
+    constexpr mm_vec3i seaside = {-3, 2, 1}, dockside = {3, 6, 0}, low_dockside = {3, 2, 0};
+    const struct
+    {
+        const char* name;
+        uint32_t from_a, to_a;
+        mm_vec3i anchor_a;
+        uint32_t from_b, to_b;
+        mm_vec3i anchor_b;
+    } trials[] = {
+        {"a circle", diesel, jet_fuel, seaside, jet_fuel, diesel, seaside},
+        {"both fuels into the crude oil", diesel, crude_oil, seaside, jet_fuel, crude_oil, low_dockside},
+    };
+    for (const auto& trial : trials)
+    {
+        SCOPED_TRACE(trial.name);
+        scene.ropes->add_pending_rope(trial.from_a, dockside, trial.to_a, trial.anchor_a, e_rope_type::hose, 30);
+        scene.ropes->add_pending_rope(trial.from_b, dockside, trial.to_b, trial.anchor_b, e_rope_type::hose, 30);
+        session.run(600); // the hoses and pipes fill
+        EXPECT_EQ(scene.ropes->active.size(), 2u);
+        const int32_t money = scene.game_data->currency;
+        session.run(1800);
+        EXPECT_NEAR(scene.game_data->currency, money, 5);
+        while (!scene.ropes->active.empty())
+            scene.ropes->destroy_rope(*scene.physics, *scene.ropes->active[0]);
+    }
 }
 
 // Diesel and jet fuel become crude oil when they are mixed.
