@@ -35,6 +35,8 @@ struct mm_network_peer_info
     bool is_host = false;     // hosts the session, and doesn't count as a player
     bool is_admin = false;
     bool is_authorized = false;
+    // Only in the list of a client: whether a notification has said that the player joined, or they were there before.
+    bool is_announced = false;
 
     // The position that the player's client last reported.
     mm_vec3d reported_position; // in body space while attached to a body

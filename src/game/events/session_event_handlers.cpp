@@ -6,6 +6,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -85,6 +86,8 @@ void apply_event(const c_session& session, c_server_to_client_event_update_peer_
 
 void apply_event(const c_session& session, c_server_to_client_event_add_hud_notification& event)
 {
+    if (event.kind == notification_player_joined && !session.network.players.empty())
+        session.network.players.back()->is_announced = true; // the event that adds the player comes first
     post_event(session.logic_to_game,
                c_event_logic_to_game_notification{event.title, event.message, static_cast<int32_t>(event.kind)});
 }

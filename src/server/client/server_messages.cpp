@@ -80,6 +80,7 @@ void add_players(const c_session& session, const c_network_message_server_to_cli
         mm_network_peer_info& player =
             network.find_or_add_player(entry.peer_id, entry.name, entry.is_host, entry.is_admin, entry.is_authorized);
         player.platform_object = session.platform.create_audio_stream();
+        player.is_announced = true;
         if (entry.peer_id == network.own_peer_id)
         {
             player.is_loopback = true;
@@ -97,7 +98,7 @@ void remove_player(const c_session& session, uint16_t id)
     {
         if (player->character)
             release_player_character(session.scene, *player->character);
-        if (!player->is_host)
+        if (!player->is_host && player->is_announced)
             post_event(logic_to_game,
                        c_event_logic_to_game_notification{
                            get_localized_text(e_text::player_disconnected),

@@ -180,17 +180,28 @@ void send_research(const c_scene& scene, c_event_list& events)
                                                                          stock.uranium, stock.diesel, stock.jet_fuel);
 }
 
-void announce(const mm_network_api& network, const mm_network_peer& joining)
+} // namespace
+
+// Notifies the others of the player. Somebody without rights who joins and leaves in a loop, perhaps with new accounts,
+// would cover their screens, so those of one address get only a few notifications. Clients show that a player has left
+// only if they have shown that the player joined.
+void c_session_host::announce(const mm_network_peer& joining)
 {
+    constexpr uint32_t ticks_per_minute = 3750, max_announcements = 4;
+    const uint32_t minute = session.network.network_tick / ticks_per_minute;
+    if (std::exchange(announcement_minute, minute) != minute)
+        announcements.clear();
+    const bool is_announced = !joining.is_host && (joining.is_admin || joining.is_authorized ||
+                                                   ++announcements[joining.address] <= max_announcements);
     const mm_buffer character = joining.character ? pseudo_object_to_buffer(*joining.character) : mm_buffer();
-    for (mm_network_peer* const peer : network.joined_peers)
+    for (mm_network_peer* const peer : session.network.joined_peers)
     {
         c_event_list* const events = peer == &joining ? nullptr : peer->get_events();
         if (!events)
             continue;
         send_record<c_server_to_client_event_player_connected>(*events, joining.peer_id, joining.name, joining.is_host,
                                                                joining.is_admin, joining.is_authorized);
-        if (!joining.is_host)
+        if (is_announced)
             send_record<c_server_to_client_event_add_hud_notification>(
                 *events, get_localized_text(e_text::player_joined),
                 get_localized_text_arg(e_text::has_joined_the_game, escape_style_tags(joining.name)),
@@ -200,8 +211,6 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
                                                                character);
     }
 }
-
-} // namespace
 
 // Applies the events that are still on their way to the server's own world. That world lags one update behind the
 // clients, so a player joining in between would get neither the event nor its result, and the broadcasts of the join
@@ -309,7 +318,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     send_research(session.scene, events);
 
     if (joining.peer_id != 0)
-        announce(network, joining);
+        announce(joining);
     keep_on_vehicle(joining); // before a script can teleport the player
     set_all_sleeping(false);
     for (mm_network_peer* const peer : network.joined_peers)

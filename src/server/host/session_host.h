@@ -3,6 +3,9 @@
 // Runs on the logic thread.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "foundation/math/vector.h"
 #include "foundation/threads/locked_queue.h"
 #include "game/session.h"
@@ -44,6 +47,7 @@ private:
     void sync_new_peer(mm_network_peer& joining);        // player_sync.cpp
     void keep_on_vehicle(mm_network_peer& peer);         // player_sync.cpp
     void free_from_carrier(const mm_network_peer& peer); // player_sync.cpp
+    void announce(const mm_network_peer& joining);       // player_sync.cpp
 
     c_application_state_game& application;
     const c_session& session;
@@ -54,7 +58,9 @@ private:
     uint32_t peer_transform_counter = 0; // updates since the players' transforms were sent
     uint32_t peer_transform_period = 10;
     uint32_t checked_ban_count = 0; // the length of the list of bans when the characters were last compared with it
-    locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
+    uint32_t announcement_minute = 0;
+    std::map<std::string, uint32_t> announcements; // in this minute, by address
+    locked_queue<uint64_t> auth_failed_ids;        // accounts whose ticket was rejected
     record_list<c_network_message_client_to_server_request> received_request_messages;
     record_list<c_network_message_client_to_server_request_spawn_vehicle> received_spawn_vehicle_messages;
     mm_p2p_callback auth_ticket_response; // last, so that it closes before the members that it uses are destroyed

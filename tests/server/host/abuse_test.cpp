@@ -8,6 +8,7 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "scene/events/notification_kind.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "support/simulated/simulated_session.h"
 #include "support/test_addon.h"
@@ -219,6 +220,29 @@ TEST_F(abuse, player_waits_after_a_chat_command_that_took_the_addons_long)
     EXPECT_EQ(type(admin, "?slow"), 5u);
     run(700);
     EXPECT_EQ(type(ada, "?fast"), 5u);
+}
+
+// Clients also leave out that they leave.
+TEST_F(abuse, only_a_few_visitors_of_one_address_are_announced_in_a_minute)
+{
+    constexpr uint64_t administrator = 30;
+    network.settings.admins.push_back(administrator);
+    network.network_tick = 3750; // the start of a minute
+    const simulated_machine& client = start_client(10);
+    ASSERT_TRUE(run_until([&] { return network.find_joined_account(10) != nullptr; }));
+    const bare_client& listener = join(11);
+    std::vector<uint64_t> announced;
+    for (const uint64_t account : {uint64_t{12}, uint64_t{13}, uint64_t{14}, uint64_t{15}, administrator})
+    {
+        const uint16_t id = join(account).get_id();
+        ASSERT_TRUE(run_until([&] { return client.network->find_player(id) != nullptr; }, 100));
+        if (client.network->find_player(id)->is_announced)
+            announced.push_back(account);
+    }
+    EXPECT_EQ(announced, (std::vector<uint64_t>{12, 13, administrator}));
+    const auto notes = listener.get_events<c_server_to_client_event_add_hud_notification>();
+    EXPECT_EQ(
+        std::ranges::count(notes, notification_player_joined, &c_server_to_client_event_add_hud_notification::kind), 3);
 }
 
 TEST_F(abuse, chat_and_voice_are_limited_per_account)
