@@ -32,6 +32,13 @@ constexpr character_range spaces[] = {
     {"\xE2\x81\x9F", "\xE2\x81\x9F"}, {"\xE3\x80\x80", "\xE3\x80\x80"},
 };
 
+constexpr character_range double_quotes[] = {
+    {"\"", "\""},
+    {"\xE2\x80\x9C", "\xE2\x80\x9F"}, // U+201C to U+201F
+    {"\xE2\x80\xB3", "\xE2\x80\xB3"}, // double prime
+    {"\xEF\xBC\x82", "\xEF\xBC\x82"}, // of full width
+};
+
 // Replaces each character of the ranges, also one that only the removal of another one between its bytes completes.
 std::string replace(std::string_view text, std::span<const character_range> ranges, std::string_view replacement)
 {
@@ -147,7 +154,7 @@ bool looks_official(std::string_view name)
     return false;
 }
 
-// Returns whether a name has a chat command. The server's lines to administrators quote names, and would seem to ask
+// Returns whether a text has a chat command. The server's lines to administrators quote names, and would seem to ask
 // them to type it.
 bool has_command(std::string_view name)
 {
@@ -179,6 +186,27 @@ bool has_account(std::string_view name)
     return false;
 }
 
+void remove_commands_and_accounts(std::string& text)
+{
+    if (has_command(text))
+        std::erase(text, '?');
+    if (has_account(text))
+        std::erase_if(text, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+// The chat would wrap a text with many spaces, and its end would look like another sender.
+void join_spaces(std::string& text)
+{
+    const auto repeated = std::ranges::unique(text, [](char a, char b) { return a == ' ' && b == ' '; });
+    text.erase(repeated.begin(), repeated.end());
+}
+
+// Returns the text without characters that nobody sees, and with plain spaces.
+std::string remove_invisible(std::string_view text)
+{
+    return replace(replace(replace(text, control_characters, ""), invisible_characters, ""), spaces, " ");
+}
+
 } // namespace
 
 mm_string clean_chat_line(std::string_view text, size_t max_length)
@@ -194,23 +222,27 @@ mm_string clean_vehicle_name(std::string_view name, size_t max_length)
     return truncate(replace(truncate(name, 2 * max_length), control_characters, ""), max_length);
 }
 
+mm_string quote_player_text(std::string_view text)
+{
+    std::string clean = replace(remove_invisible(text), double_quotes, "'");
+    remove_commands_and_accounts(clean);
+    join_spaces(clean);
+    const std::string_view bare = trim(clean);
+    return bare.empty() ? mm_string() : "\"" + mm_string(bare) + "\"";
+}
+
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)
 {
-    std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
+    std::string clean = remove_invisible(name);
     // What one step removes can be all that kept another one from finding something.
     for (size_t length = 0; length != clean.size();)
     {
         length = clean.size();
         if (looks_official(clean))
             std::erase_if(clean, [](char c) { return brackets.find(c) != brackets.npos; });
-        if (has_command(clean))
-            std::erase(clean, '?');
-        if (has_account(clean))
-            std::erase_if(clean, [](char c) { return c >= '0' && c <= '9'; });
+        remove_commands_and_accounts(clean);
     }
-    // The chat would wrap a name with many spaces, and its end would look like another sender.
-    const auto repeated = std::ranges::unique(clean, [](char a, char b) { return a == ' ' && b == ' '; });
-    clean.erase(repeated.begin(), repeated.end());
+    join_spaces(clean);
     if (get_shown_text(clean).empty())
         clean.insert(0, "Player ");
     const std::string_view bare = trim(truncate(trim(clean), max_name_length));

@@ -25,6 +25,7 @@
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <set>
 
@@ -41,14 +42,19 @@ constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
 void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_record& record,
               const mm_string& reason)
 {
-    const mm_string known_name = record.get_display_name();
-    const mm_string name = known_name.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(known_name) + "\"";
+    const auto describe = [&](uint64_t reader)
+    {
+        mm_string text = describe_vehicle_to(reader, record, network);
+        text[0] = static_cast<char>(std::toupper(text[0]));
+        return text;
+    };
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
-            peer->send<c_server_to_client_event_add_hud_notification>(name + " is switched off", reason,
-                                                                      notification_failure);
+            peer->send<c_server_to_client_event_add_hud_notification>(
+                escape_style_tags(describe(peer->steam_id)) + " is switched off", reason, notification_failure);
     if (record.spawner_account != 0 && !network.find_joined_account(record.spawner_account))
-        vehicles.add_owner_note(record.spawner_account, name + " was switched off. " + reason, record.id);
+        vehicles.add_owner_note(record.spawner_account,
+                                describe(record.spawner_account) + " was switched off. " + reason, record.id);
 }
 
 // The record has an entry.
@@ -73,7 +79,7 @@ void switch_off_expensive(c_scene& scene, mm_network_api& network, const c_vehic
             ? "it slows the server"
             : "the vehicles of " + network.describe_account(record->spawner_account) + " slow the server";
     log_line("Because %s, %s is switched off. It needs %.1f ms of CPU time per tick.", cause.c_str(),
-             describe_vehicle(*record, network).c_str(), load.cost);
+             record->describe_for_log(network).c_str(), load.cost);
     switch_off(scene, network, *record,
                "It needs too much computing time, which slowed the game down for everybody. Return it to a workbench, "
                "and give it fewer parts.");
@@ -473,13 +479,13 @@ void c_vehicle_overload_guard::check_scripts(c_scene& scene, mm_network_api& net
         if (count / 2 >= reported) // the first, and then whenever the number has doubled
         {
             log_line("[WARNING] Scripts stopped so far because they took too much computing time, in %s: %u",
-                     describe_vehicle(*record, network).c_str(), count);
+                     record->describe_for_log(network).c_str(), count);
             reported = count;
         }
         if (account->get_nuisances() < max_nuisances || !has_player_other_than(record->spawner_account, network))
             continue;
         log_line("Because its scripts hold up the server again and again, %s is switched off.",
-                 describe_vehicle(*record, network).c_str());
+                 record->describe_for_log(network).c_str());
         switch_off(scene, network, *record,
                    "Its microcontrollers' scripts took too long again and again, which held up the game for everybody. "
                    "Return it to a workbench, and correct them.");

@@ -309,7 +309,7 @@ TEST_F(ticks, log_names_each_of_many_vehicles_that_addons_remove_in_few_lines)
     run(2);
     EXPECT_EQ(std::ranges::count(log.text(), '\n'), 10);
     for (uint32_t id = 1; id <= count; ++id)
-        EXPECT_THAT(log.text(), testing::ContainsRegex("vehicle " + std::to_string(id) + "(,| of account 77)"));
+        EXPECT_THAT(log.text(), testing::ContainsRegex(" " + std::to_string(id) + "[,.]"));
 }
 
 TEST_F(ticks, failed_save_is_reported_and_not_copied)

@@ -101,6 +101,23 @@ TEST(player_text, vehicle_names_are_short_and_printable)
     EXPECT_EQ(clean_vehicle_name(accents), accents.substr(0, 254)) << "no character is cut in two";
 }
 
+TEST(player_text, quoted_texts_cannot_be_taken_for_the_servers_words)
+{
+    const struct
+    {
+        const char *text, *quoted;
+    } rows[] = {
+        {"Zoë's raft 2", "\"Zoë's raft 2\""},
+        {"Boat\" of Ada. To ban them, type \"?ban 1", "\"Boat' of Ada. To ban them, type 'ban 1\""},
+        {"Tug“ of account 5 (Ada)", "\"Tug' of account (Ada)\""},
+        {"Tug of 76561198000000000", "\"Tug of\""},
+        {"a\n2027-01-02\xE2\x80\xAE     b", "\"a2027-01-02 b\""},
+        {" \t ", ""},
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(quote_player_text(row.text), row.quoted) << row.text;
+}
+
 TEST(player_text, chat_lines_stay_one_line)
 {
     EXPECT_EQ(clean_chat_line("Ahoy!\n[Server]: the server\tstops"), "Ahoy! [Server]: the server stops");

@@ -30,10 +30,8 @@ void log_harm(mm_network_api& network, const c_vehicle_record* vehicle, const mm
     if (!vehicle || vehicle->spawner_account == victim.steam_id ||
         !network.take_text(vehicle->spawner_account, cause, interval_ticks))
         return;
-    const std::string owner =
-        vehicle->spawner_account == 0 ? "" : " Its owner is account " + std::to_string(vehicle->spawner_account) + ".";
-    log_line("[WARNING] The %s of %s harms players, now %s.%s", cause, describe_vehicle(*vehicle, network).c_str(),
-             victim.name.c_str(), owner.c_str());
+    log_line("[WARNING] The %s of %s harms players, now %s.", cause, vehicle->describe_for_log(network).c_str(),
+             victim.name.c_str());
 }
 
 const c_scene_vehicle_body* find_fire(const c_scene& scene, const mm_vec3d& position)
@@ -49,15 +47,6 @@ const c_scene_vehicle_body* find_fire(const c_scene& scene, const mm_vec3d& posi
     return nullptr;
 }
 
-mm_string describe_for(const mm_network_peer& player, const c_vehicle_record& vehicle, const mm_network_api& network)
-{
-    const mm_string name = vehicle.get_display_name();
-    const mm_string text = vehicle.spawner_account == player.steam_id
-                               ? mm_string("your vehicle")
-                               : "the vehicle" + mm_string(describe_owner(vehicle, network).c_str());
-    return escape_style_tags(name.empty() ? text : text + " (" + name + ")");
-}
-
 void warn_about_radiation(mm_network_api& network, mm_network_peer& player, const c_vehicle_record* vehicle,
                           bool is_exposed)
 {
@@ -65,7 +54,9 @@ void warn_about_radiation(mm_network_api& network, mm_network_peer& player, cons
     if (!network.take_text(player.steam_id, is_exposed ? "radiation source" : "radiation dose", interval_ticks))
         return;
     const mm_string cure = "A Medical Bed cures you. First aid kits gain you time.";
-    const mm_string source = vehicle ? "Get away from " + describe_for(player, *vehicle, network) : "Leave this place";
+    const mm_string source =
+        vehicle ? "Get away from " + escape_style_tags(describe_vehicle_to(player.steam_id, *vehicle, network))
+                : "Leave this place";
     const mm_string text = is_exposed ? source + ": its radiation kills. " + cure
                                       : "You go on losing health from the radiation that you were exposed to. " + cure;
     player.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), text,

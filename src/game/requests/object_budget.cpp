@@ -124,8 +124,8 @@ c_pseudo_object* find_heaviest_owners_object(const std::vector<c_pseudo_object*>
 
 void log_removed_load(mm_network_api& network, const c_pseudo_object& object, const c_vehicle_record& vehicle)
 {
-    const std::string action = "has weighed down " + vehicle.get_log_name() + " of " +
-                               network.describe_account(vehicle.spawner_account) + "; some of the load is removed";
+    const std::string action =
+        "has weighed down " + vehicle.describe_for_log(network) + "; some of the load is removed";
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == object.creator_account)
         {

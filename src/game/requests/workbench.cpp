@@ -20,6 +20,7 @@
 #include "platform/platform.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/arrival.h"
 #include "scene/events/notification_kind.h"
 #include "scene/events/player_warning.h"
@@ -300,7 +301,8 @@ void report_use(const c_session& session, const mm_network_peer& sender, const c
             log_action(sender, verb + " " + record.get_log_name() + destination);
         return;
     }
-    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
+    const mm_string quoted = record.get_quoted_name();
+    const mm_string name = quoted.empty() ? mm_string() : " " + quoted;
     const mm_string design_hint = is_removal ? get_design_hint(1) : mm_string();
     const mm_string note =
         sender.name + " " + verb + " your vehicle" + name + destination + "." + design_hint + cargo_hint;
@@ -310,11 +312,10 @@ void report_use(const c_session& session, const mm_network_peer& sender, const c
         is_removal ? session.scene.vehicles->add_removal_note(record.spawner_account, note, {&record})
                    : session.scene.vehicles->add_owner_note(record.spawner_account, note, record.id);
     else if (*cargo_hint || !is_aboard(session.scene, *owner, record.id)) // see notify_passengers
-        warn(*owner, note);
+        warn(*owner, escape_style_tags(note));
     if (sender.is_loopback)
         return;
-    const std::string text = verb + " " + record.get_log_name() + " of " +
-                             session.network.describe_account(record.spawner_account) + destination;
+    const std::string text = verb + " " + record.describe_for_log(session.network) + destination;
     is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 

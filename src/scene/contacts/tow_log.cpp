@@ -137,9 +137,9 @@ void notify_owner(const c_scene& scene, mm_network_api& network, const c_attacke
     const std::string names = name_attackers(network, driver, moved.spawner_account);
     if (names.empty())
         return;
-    const mm_string vehicle = moved.get_display_name();
-    const mm_string text = mm_string(names.c_str()) + " took your vehicle" +
-                           (vehicle.empty() ? mm_string() : " \"" + vehicle + "\"") + " along.";
+    const mm_string vehicle = moved.get_quoted_name();
+    const mm_string text =
+        mm_string(names.c_str()) + " took your vehicle" + (vehicle.empty() ? mm_string() : " " + vehicle) + " along.";
     mm_network_peer* const owner = network.find_joined_account(moved.spawner_account);
     if (!owner)
         scene.vehicles->add_owner_note(moved.spawner_account, text, moved.id);

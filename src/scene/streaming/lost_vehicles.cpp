@@ -7,6 +7,7 @@
 #include "network/network_api.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/events/player_warning.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -23,7 +24,7 @@ std::string list_names(const vehicle_group& vehicles)
     size_t unlisted = vehicles.size();
     for (const c_vehicle_record* const vehicle : vehicles)
     {
-        const mm_string name = vehicle->get_display_name();
+        const mm_string name = vehicle->get_quoted_name();
         auto found = std::ranges::find(names, name, &std::pair<mm_string, uint32_t>::first);
         if (name.empty() || (found == names.end() && names.size() == max_names))
             continue;
@@ -35,7 +36,7 @@ std::string list_names(const vehicle_group& vehicles)
     std::string text = vehicles.size() == 1 ? "vehicle" : "vehicles";
     for (const auto& [name, count] : names)
     {
-        text += (&name == &names[0].first ? " \"" : ", \"") + std::string(name.view()) + '"';
+        text += (&name == &names[0].first ? " " : ", ") + std::string(name.view());
         if (count > 1)
             text += " (" + std::to_string(count) + ")";
     }
@@ -53,21 +54,25 @@ mm_string get_design_hint(size_t vehicle_count)
 
 void c_lost_vehicle_names::add(const c_vehicle_record& vehicle)
 {
-    names[vehicle.spawner_account].push_back(vehicle.get_log_name());
+    owners[vehicle.spawner_account].push_back({vehicle.id, std::string(vehicle.get_quoted_name().view())});
 }
 
 std::vector<std::string> c_lost_vehicle_names::take_texts(const mm_network_api& network)
 {
     constexpr size_t max_vehicles = 20; // in one text, which must fit into a line of the log
     std::vector<std::string> texts;
-    for (const auto& [account, group] : std::exchange(names, {}))
+    for (const auto& [account, group] : std::exchange(owners, {}))
     {
         const std::string owner = account == 0 ? "" : " of " + network.describe_account(account);
-        for (size_t i = 0; i < group.size(); ++i)
+        if (const auto& [id, name] = group[0]; group.size() == 1)
+            texts.push_back("vehicle " + std::to_string(id) + owner + (name.empty() ? "" : " (" + name + ")"));
+        for (size_t i = 0; group.size() > 1 && i < group.size(); ++i)
+        {
             if (i % max_vehicles == 0)
-                texts.push_back(group[i] + owner);
-            else
-                texts.back().insert(texts.back().size() - owner.size(), ", " + group[i]);
+                texts.push_back("vehicles" + owner + ": ");
+            const auto& [id, name] = group[i];
+            texts.back() += (i % max_vehicles == 0 ? "" : ", ") + std::to_string(id) + (name.empty() ? "" : " " + name);
+        }
     }
     return texts;
 }
@@ -86,7 +91,7 @@ void notify_owners(c_vehicle_record_list& vehicles, mm_network_api& network, con
         if (!owner)
             vehicles.add_removal_note(account, note, group);
         else if (!loss.is_for_absent_only)
-            warn(*owner, note);
+            warn(*owner, escape_style_tags(note));
     }
 }
 

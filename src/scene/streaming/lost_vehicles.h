@@ -27,12 +27,17 @@ class c_lost_vehicle_names
 {
 public:
     void add(const c_vehicle_record& vehicle);
-    // Empties the list. Returns texts such as `vehicle 3 "Tug", vehicle 5 "Cart" of account 77`, each with a limited
-    // number of vehicles.
+    // Empties the list. Returns texts such as `vehicle 3 of account 77 (Bob) ("Tug")` or
+    // `vehicles of account 77 (Bob): 3 "Tug", 5 "Cart"`, each with a limited number of vehicles.
     std::vector<std::string> take_texts(const mm_network_api& network);
 
 private:
-    std::map<uint64_t, std::vector<std::string>> names; // by account
+    struct vehicle
+    {
+        uint32_t id = 0;
+        std::string name; // in quotes, or empty
+    };
+    std::map<uint64_t, std::vector<vehicle>> owners; // by account
 };
 
 // Notifies the owners, at the latest when they return.

@@ -10,6 +10,7 @@
 #include "logic/lua/script_account.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
+#include "network/player_text.h"
 #include "scene/occupants.h"
 #include "scene/save/save_task.h"
 #include "scene/scene.h"
@@ -356,8 +357,9 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
                      record.describe_for_log(network).c_str(), get_saved_vehicle_file_name(files, record.id).c_str());
         else
             log_line("The file of vehicle %u can't be read: \"%s\". It is kept, and the vehicle left out. A backup may "
-                     "have a whole file. Its source: \"%s\"",
-                     record.id, get_saved_vehicle_file_name(files, record.id).c_str(), record.source_path.c_str());
+                     "have a whole file. Its source: %s",
+                     record.id, get_saved_vehicle_file_name(files, record.id).c_str(),
+                     quote_player_text(record.source_path.view()).c_str());
         record.is_unreadable = true;
         if (!record.remove_requested)
             scene.scripts->queue_notification(

@@ -93,11 +93,17 @@ std::string describe_owner(uint64_t account, const mm_string& addon_path, const 
 
 std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
 {
-    std::string text = "vehicle " + std::to_string(record.id) + describe_owner(record, network);
-    // Behind the owner, because a player can choose a name that looks like another owner.
-    if (const mm_string name = record.get_display_name(); !name.empty())
-        text += std::string(" (") + name.c_str() + ")";
-    return text;
+    const mm_string name = record.get_quoted_name();
+    return "vehicle " + std::to_string(record.id) + describe_owner(record, network) +
+           (name.empty() ? "" : " (" + std::string(name.view()) + ")");
+}
+
+mm_string describe_vehicle_to(uint64_t reader, const c_vehicle_record& record, const mm_network_api& network)
+{
+    const bool is_own = record.spawner_account != 0 && record.spawner_account == reader;
+    const mm_string name = record.get_quoted_name();
+    return (is_own ? mm_string("your vehicle") : "the vehicle" + mm_string(describe_owner(record, network).c_str())) +
+           (name.empty() ? mm_string() : " (" + name + ")");
 }
 
 void send_vehicle_notice(mm_network_api& network, const c_vehicle_record& record, const mm_string& message,
@@ -109,7 +115,7 @@ void send_vehicle_notice(mm_network_api& network, const c_vehicle_record& record
         make_event<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), message, kind);
     if (network.take_text(record.spawner_account, message.c_str(), interval_ticks))
     {
-        log_line("The players are warned about %s: %s", describe_vehicle(record, network).c_str(), message.c_str());
+        log_line("The players are warned about %s: %s", record.describe_for_log(network).c_str(), message.c_str());
         return network.send_to_all<c_server_to_client_event_add_hud_notification>(notice);
     }
     if (!record.entry->is_first_spawn)
@@ -148,5 +154,5 @@ void report_busy_parts(const c_scene& scene, const mm_network_api& network)
     for (const uint32_t id : scene.local_vehicles->part_events.take_excessive_vehicles())
         if (const c_vehicle_record* const record = scene.vehicles->find_record(id))
             log_once("[WARNING] The parts of %s change so often that the players see only some of the changes.",
-                     describe_vehicle(*record, network).c_str());
+                     record->describe_for_log(network).c_str());
 }

@@ -14,8 +14,10 @@ std::string describe_owner(const c_vehicle_record& record, const mm_network_api&
 // The same for anything that a player (whose account may be 0) or an addon has put into the world.
 std::string describe_owner(uint64_t account, const mm_string& addon_path, const mm_network_api& network);
 
-// Returns the vehicle's id and name, and its owner's name or its addon, for the log.
+// Returns the vehicle's id, its owner's name or its addon, and its name, for messages to administrators.
 std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network);
+// Returns for instance `your vehicle ("Tug")` or `the vehicle of Ada ("Tug")`, for a notification to this account.
+mm_string describe_vehicle_to(uint64_t reader, const c_vehicle_record& record, const mm_network_api& network);
 
 // Shows all players a notice about a loaded vehicle, and logs whose it is. Vehicles can be loaded again and again, so
 // each text appears at most once in ten minutes per owner. The owner also gets it whenever the vehicle is new.

@@ -299,8 +299,8 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (rescue)
         send_record<c_server_to_client_event_add_hud_notification>(events, "Back ashore", rescue, notification_warning);
     for (const mm_string& note : session.scene.vehicles->take_owner_notes(joining.steam_id))
-        send_record<c_server_to_client_event_add_hud_notification>(events, "While you were away", note,
-                                                                   notification_warning);
+        send_record<c_server_to_client_event_add_hud_notification>(events, "While you were away",
+                                                                   escape_style_tags(note), notification_warning);
     send_map(*session.scene.tiles, events);
     if (!joining.is_loopback)
         send_tiles(*session.scene.tiles, events);

@@ -53,22 +53,31 @@ mm_string c_vehicle_record::get_display_name() const
     return clean_vehicle_name(name, max_length);
 }
 
+mm_string c_vehicle_record::get_quoted_name() const
+{
+    return quote_player_text(get_display_name().view());
+}
+
 std::string c_vehicle_record::get_log_name() const
 {
-    const mm_string name = get_display_name();
-    return "vehicle " + std::to_string(id) + (name.empty() ? "" : " \"" + std::string(name.view()) + '"');
+    const mm_string name = get_quoted_name();
+    return "vehicle " + std::to_string(id) + (name.empty() ? "" : " " + std::string(name.view()));
 }
 
 std::string c_vehicle_record::describe_for_log(const mm_network_api& network) const
 {
-    std::string text = get_log_name();
+    std::string text = "vehicle " + std::to_string(id);
     if (spawner_account != 0)
         text += " of " + network.describe_account(spawner_account);
-    else if (is_static) // a part of an island, such as a fuel station
+    else if (!parent_mission_path.empty())
+        text += " of the addon \"" + std::string(parent_mission_path.view()) + '"';
+    if (const mm_string name = get_quoted_name(); !name.empty())
+        text += " (" + std::string(name.view()) + ")";
+    if (spawner_account == 0 && is_static) // a part of an island, such as a fuel station
     {
         const std::string_view sign = custom_tooltip.view();
-        if (const mm_string name = clean_vehicle_name(sign.substr(0, sign.find('\n'))); !name.empty())
-            text += " \"" + std::string(name.view()) + '"';
+        if (const mm_string name = quote_player_text(sign.substr(0, sign.find('\n'))); !name.empty())
+            text += " " + std::string(name.view());
         const mm_vec3d position = get_position();
         text += " at x " + std::to_string(std::lround(position.x)) + " m, z " +
                 std::to_string(std::lround(position.z)) + " m";

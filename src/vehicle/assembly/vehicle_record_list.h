@@ -67,8 +67,10 @@ struct c_vehicle_record
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
-    std::string get_log_name() const; // such as `vehicle 14 "Workboat"`
-    // Also names its owner, or what part of an island it is and where.
+    mm_string get_quoted_name() const; // for messages and log lines, such as `"Workboat"`; empty if it has none
+    std::string get_log_name() const;  // such as `vehicle 14 "Workboat"`
+    // Returns its number, its owner or what part of an island it is and where, and last its name, which players choose:
+    // `vehicle 14 of account 77 (Bob) ("Workboat")`.
     std::string describe_for_log(const mm_network_api& network) const;
     void request_removal() { remove_requested = true; }
     // Returns whether it has a workbench to return to. Those of islands and scripts have none.

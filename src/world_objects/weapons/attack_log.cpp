@@ -108,9 +108,9 @@ std::string describe_attacker(const c_scene& scene, const mm_network_api& networ
     if (attacker.vehicle_id == 0)
         return "The player of " + network.describe_account(attacker.account);
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(attacker.vehicle_id);
-    std::string text = vehicle ? vehicle->get_log_name() : "vehicle " + std::to_string(attacker.vehicle_id);
+    std::string text = vehicle ? vehicle->describe_for_log(network) : "vehicle " + std::to_string(attacker.vehicle_id);
     text[0] = 'V';
-    if (attacker.account != 0)
+    if (!vehicle && attacker.account != 0)
         text += " of " + network.describe_account(attacker.account);
     for (const uint64_t& member : attacker.crew)
         text += (&member == &attacker.crew[0] ? ", with " : " and ") + network.describe_account(member);

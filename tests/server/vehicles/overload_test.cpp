@@ -173,7 +173,8 @@ TEST_F(overloaded_session, names_vehicles_whose_scripts_were_stopped_and_switche
         return log.text();
     };
     const std::string text = count_stopped_scripts(1, true);
-    for (const char* const end : {"of Player 1 (Raft): 1\n", "of Player 1 (Raft): 2\n", "of Player 1 (Raft): 4\n"})
+    for (const char* const end :
+         {"(Player 1) (\"Raft\"): 1\n", "(Player 1) (\"Raft\"): 2\n", "(Player 1) (\"Raft\"): 4\n"})
         EXPECT_THAT(text, HasSubstr(end));
     EXPECT_THAT(text, Not(HasSubstr("5\n")));
     EXPECT_FALSE(is_off(1)) << "its owner is alone";
@@ -190,7 +191,8 @@ TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_
     mm_network_peer& admin = join(2, {10, 5, 0});
     admin.is_admin = true;
     mm_network_peer& bystander = join(3, {10, 5, 0});
-    spawn(text);
+    send_spawn(ada, text, {10, 5, 0}, "Tug\" of Bob. \"?ban 2");
+    finish_jobs();
     spawn(vehicle_text({row_of_blocks(2)}), {30, 5, 0});
     update_world(2);
     take<c_server_to_client_event_add_hud_notification>(ada);
@@ -198,8 +200,14 @@ TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_
     run(1, 20000, 1, 20000);
     EXPECT_TRUE(is_off(1));
     EXPECT_FALSE(is_off(2));
-    for (mm_network_peer* const told : {&ada, &admin})
-        EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(*told).size(), 1u);
+    for (const auto& [told, title] :
+         {std::pair(&ada, R"(Your vehicle ("Tug' of Bob. 'ban 2") is switched off)"),
+          std::pair(&admin, R"(The vehicle of Player 1 ("Tug' of Bob. 'ban 2") is switched off)")})
+    {
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(*told);
+        ASSERT_EQ(notes.size(), 1u);
+        EXPECT_EQ(notes[0].title, title);
+    }
     EXPECT_THAT(take<c_server_to_client_event_add_hud_notification>(bystander), IsEmpty());
 
     // It comes back at rest, for the players too.
@@ -263,7 +271,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          1,
          1,
          "at 2",
-         "most of all vehicle 1 of Player 1 (Raft): "},
+         "most of all vehicle 1 of Player 1 (\"Raft\"): "},
         {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
         {"a vehicle",
          {{15, 33}},
@@ -271,7 +279,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          1,
          1,
          "at 30 ticks",
-         "most of all vehicle 1 of Player 1 (Raft): 30.0 ms. To stop a player's vehicle, "},
+         "most of all vehicle 1 of Player 1 (\"Raft\"): 30.0 ms. To stop a player's vehicle, "},
         {"its owner is away",
          {{15, 33}},
          30,
@@ -286,7 +294,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          1,
          1,
          "at 20 ticks",
-         bots + ", vehicle 1 of Player 1 (Raft): 15",
+         bots + ", vehicle 1 of Player 1 (\"Raft\"): 15",
          30},
         {"many small costs",
          {{30, 33}},
@@ -294,7 +302,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          1,
          1,
          "at 30 ticks",
-         "Player 1 (Raft): 10.0 ms, addon \"data/missions/bots\": 8",
+         "Player 1 (\"Raft\"): 10.0 ms, addon \"data/missions/bots\": 8",
          8},
         {"many vehicles of an addon",
          {{15, 200}},
@@ -327,7 +335,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          1,
          1,
          "at 15 ticks",
-         "(Raft): 30.0 ms. Most of the time goes elsewhere: the machine is also too slow"},
+         "(\"Raft\"): 30.0 ms. Most of the time goes elsewhere: the machine is also too slow"},
         {"twelve minutes", {{720, 33}}, 2, 1, 3, "at 30 ticks", bots, 30},
     };
     const auto take_notifications = [&](mm_network_peer& peer)
@@ -361,7 +369,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
     const captured_log arrival;
     run(9 * 1000 / 33, 0, 1, 33);
     run(3 * 1000 / 33, 30, 1, 33);
-    EXPECT_THAT(arrival.text(), HasSubstr("most of all vehicle 1 of Player 1 (Raft): 3"));
+    EXPECT_THAT(arrival.text(), HasSubstr("most of all vehicle 1 of Player 1 (\"Raft\"): 3"));
 
     // Many small vehicles count together if they have the same owner.
     for (const bool has_one_owner : {true, false})

@@ -1232,7 +1232,7 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought"))) << "it is Ada's own";
 
     update_world(400);
-    const std::string vehicle = " vehicle 1 \"Tug\" of account " + std::to_string(ada.steam_id) + " (Player 1)";
+    const std::string vehicle = " vehicle 1 of account " + std::to_string(ada.steam_id) + " (Player 1) (\"Tug\")";
     const auto get_notes_of_owner = [&]
     {
         std::vector<std::string> texts;
@@ -1285,10 +1285,9 @@ TEST_F(workbench, clearing_all_vehicles_notifies_each_owner_once_and_logs_whose_
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_THAT(std::string(waiting[0].view()),
                 testing::StartsWith(R"(Bob removed your vehicles "A", "B", "C", "D", "E", "F" and 2 more. )"));
-    EXPECT_THAT(log.text(),
-                testing::HasSubstr(R"(removed vehicle 1 "Tug", vehicle 2 "Cart", vehicle 3 "Tug" of account )" +
-                                   std::to_string(ada.steam_id) + " (Player 1).\n"));
-    EXPECT_THAT(log.text(), testing::HasSubstr(R"(vehicle 12 "H" of account 77.)"));
+    EXPECT_THAT(log.text(), testing::HasSubstr("removed vehicles of account " + std::to_string(ada.steam_id) +
+                                               R"( (Player 1): 1 "Tug", 2 "Cart", 3 "Tug".)"));
+    EXPECT_THAT(log.text(), testing::ContainsRegex(R"(vehicles of account 77: .*, 12 "H"\.)"));
 }
 
 TEST_F(workbench, notes_about_removed_vehicles_outlast_the_others)
@@ -1327,9 +1326,8 @@ TEST_F(workbench, vehicles_that_addons_remove_leave_a_note_for_absent_owners)
         operators.despawn_vehicle(network, 2, /*is_instant*/ true);
     operators.clean_vehicles(network);
     operators.log_removed_vehicles(network);
-    EXPECT_EQ(log.text(),
-              "An addon removed vehicle 2, vehicle 3 of account 77.\nAn addon removed vehicle 1 of account " +
-                  std::to_string(ada.steam_id) + " (Player 1).\n");
+    EXPECT_EQ(log.text(), "An addon removed vehicles of account 77: 2, 3.\nAn addon removed vehicle 1 of account " +
+                              std::to_string(ada.steam_id) + " (Player 1).\n");
     EXPECT_TRUE(take<c_server_to_client_event_add_hud_notification>(ada).empty());
     const std::vector<mm_string> notes = scene.vehicles->take_owner_notes(absent);
     ASSERT_EQ(notes.size(), 1u);

@@ -276,7 +276,7 @@ TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
         use.act();
         use.act();
         const std::string line =
-            std::string(use.line) + " of vehicle " + std::to_string(boat) + " \"Ferry\" of account 77.";
+            std::string(use.line) + " of vehicle " + std::to_string(boat) + " of account 77 (\"Ferry\").";
         const size_t first = log.text().find(line);
         EXPECT_EQ(first != std::string::npos, *use.line != 0) << use.line << log.text();
         EXPECT_EQ(first, log.text().rfind(line)) << "once in ten minutes";
