@@ -11,6 +11,7 @@
 //     creatures                      living, strikable, creature         ray_mask without loose
 //     ragdolls                       living, ragdoll                     everything without living and ragdoll
 //     rotor blades                   rotor                               default_mask without rotor
+//     sensors of vehicle parts       loose, sensor, unseen               everything
 //     a client's copies of vehicles  driven                              loose, living
 #pragma once
 
@@ -30,6 +31,7 @@ inline constexpr int32_t strikable = 256; // what moving blades look for
 inline constexpr int32_t sensor = 512;
 inline constexpr int32_t ragdoll = 1024;
 inline constexpr int32_t creature = 2048;
+inline constexpr int32_t unseen = 4096;     // rays pass through objects of this group
 inline constexpr int32_t nothing = 1 << 14; // as a mask: no object is in this group
 
 inline constexpr int32_t everything = -1;

@@ -25,8 +25,19 @@ template <class callback> void set_filter(callback& result, int32_t group, int32
     result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
 }
 
+// Passes through sensors that no player can see.
+template <class callback> struct mm_ray_callback : callback
+{
+    using callback::callback;
+
+    bool needsCollision(btBroadphaseProxy* proxy) const override
+    {
+        return callback::needsCollision(proxy) && !(proxy->m_collisionFilterGroup & collision::unseen);
+    }
+};
+
 // Passes every hit to `add`.
-struct mm_hits_callback : btCollisionWorld::RayResultCallback
+struct mm_hits_callback : mm_ray_callback<btCollisionWorld::RayResultCallback>
 {
     explicit mm_hits_callback(const mm_ray& ray) : ray(ray) {}
 
@@ -141,7 +152,7 @@ bool mm_physics_scene::raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_ph
     wait_for_step();
     if (vec3d_distance_squared(ray.from, ray.to) == 0)
         return false;
-    btCollisionWorld::ClosestRayResultCallback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    mm_ray_callback<btCollisionWorld::ClosestRayResultCallback> result(to_bt_vector(ray.from), to_bt_vector(ray.to));
     set_filter(result, group, mask);
     bullet->world.rayTest(result.m_rayFromWorld, result.m_rayToWorld, result);
     if (!result.hasHit())

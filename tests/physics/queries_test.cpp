@@ -11,6 +11,7 @@
 
 #include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <gtest/gtest.h>
 
@@ -38,6 +39,8 @@ TEST(raycast, lists_hits_nearest_first)
     auto* high = world.physics.create_box({0, 5, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
     auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(0.5, 0.5, 0.5)), mm_mat4d(), 4, -1);
     world.physics.set_transform_ghost(ghost, at(0, 7, 0));
+    world.physics.create_ghost(std::make_unique<btSphereShape>(8), mm_mat4d(), collision::fixed | collision::unseen,
+                               collision::everything);
     world.physics.destroy_box(world.physics.anchor_box);
     world.tick();
 

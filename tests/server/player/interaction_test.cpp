@@ -1114,6 +1114,19 @@ TEST_F(interaction, wall_or_hull_hides_what_is_behind_it_but_not_what_is_set_int
     EXPECT_EQ(count_prompts(), 0);
 }
 
+TEST_F(interaction, buttons_around_a_drill_are_usable_past_its_head)
+{
+    constexpr mm_vec3i drill = {0, 3, 4};
+    constexpr mm_vec3i buttons[] = {{-1, 3, 5}, {1, 3, 5}, {0, 4, 5}};
+    vehicle_design design;
+    design.add("mineral_drill", drill).turn("1,0,0,0,0,-1,0,1,0"); // towards the player
+    for (const mm_vec3i& button : buttons)
+        design.add("button_push", button);
+    build(design);
+    for (const mm_vec3i& button : buttons)
+        EXPECT_THAT(look_at(button), testing::HasSubstr("Push Button")) << button.x << ", " << button.y;
+}
+
 TEST_F(interaction, switch_behind_a_player_who_has_left_keeps_its_prompt)
 {
     constexpr mm_vec3i button = {0, 0, 0};

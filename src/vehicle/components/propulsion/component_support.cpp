@@ -109,7 +109,7 @@ mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_ma
 mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, const mm_vec3d& center, float radius)
 {
     return physics.create_ghost(std::make_unique<btSphereShape>(radius), make_rigid_transform(center, {}),
-                                collision::sensor | collision::loose, collision::everything);
+                                collision::sensor | collision::loose | collision::unseen, collision::everything);
 }
 
 // ---- Slots ----
