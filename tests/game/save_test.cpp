@@ -707,17 +707,23 @@ TEST_F(saves, complete_save_is_kept_when_the_working_folder_was_deleted)
         const std::filesystem::directory_iterator saves(folder.path + "/saves");
         return std::distance(begin(saves), end(saves));
     };
-    game_session world("autosave_server");
-    world.save();
-    EXPECT_EQ(count_saves(), 1);
-    const std::string complete = read(scene_file("autosave_server"));
-    std::filesystem::remove_all(folder.path + "/working_server");
-    world.scene.game_data->currency = 123;
-    world.save();
-    world.save();
-    EXPECT_EQ(count_saves(), 2);
+    std::string complete;
+    {
+        game_session world("autosave_server");
+        world.save();
+        EXPECT_EQ(count_saves(), 1);
+        complete = read(scene_file("autosave_server"));
+        std::filesystem::remove_all(folder.path + "/working_server");
+        world.scene.game_data->currency = 123;
+        world.save();
+        world.save();
+        EXPECT_EQ(count_saves(), 2);
+    }
     for (const auto& entry : std::filesystem::directory_iterator(folder.path + "/saves"))
         EXPECT_EQ(read(entry.path() / "scene.xml") == complete, entry.path().filename() != "autosave_server");
+    const captured_log log;
+    const game_session next("autosave_server");
+    EXPECT_THAT(log.text(), testing::HasSubstr("It holds another state of this world"));
 }
 
 TEST_F(saves, last_state_is_kept_outside_a_saves_folder_that_can_not_be_written)

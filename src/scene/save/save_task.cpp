@@ -18,6 +18,13 @@
 static constexpr char utc_time_format[] = "%Y-%m-%dT%H-%M-%SZ";
 static constexpr char unsaved_world_prefix[] = "unsaved_world.";
 
+// Returns false for earlier saves, which don't hold it.
+static bool read_world_id(mm_file_system& files, const mm_string& save_name, mm_string& id)
+{
+    const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
+    return files.read_user_text_file(get_save_folder(save_name) + file_name, id);
+}
+
 static mm_string get_utc_time_text()
 {
     const std::time_t now = std::time(nullptr);
@@ -37,7 +44,7 @@ c_game_save_thread_task::~c_game_save_thread_task()
 
 void c_game_save_thread_task::run()
 {
-    const mm_string next_loaded = resumed_save.empty() ? save_name : resumed_save;
+    const mm_string& next_loaded = get_next_loaded();
     failed_save = next_loaded;
     is_folder_lost = continues_folder && !file_system.user_file_exists(working_folder::scene_file);
     if (is_folder_lost)
@@ -101,9 +108,8 @@ bool c_game_save_thread_task::copy_to_named_save()
 bool c_game_save_thread_task::is_save_of_this_world(const mm_string& name) const
 {
     mm_string id, saved_id;
-    const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
     return file_system.read_user_text_file(working_folder::world_id_file, id) &&
-           file_system.read_user_text_file(get_save_folder(name) + file_name, saved_id) && id == saved_id;
+           read_world_id(file_system, name, saved_id) && id == saved_id;
 }
 
 // A world that was played under another name has left the same state in its own save. Keeping both would add a copy
@@ -183,8 +189,10 @@ bool c_game_save_thread_task::write_world_id()
     if (file_system.user_file_exists(working_folder::world_id_file))
         return true;
     std::random_device random;
-    const uint64_t id = uint64_t{random()} << 32 | random();
-    return file_system.write_user_text_file(working_folder::world_id_file, mm_string(std::to_string(id)));
+    mm_string id;
+    if (!is_folder_lost || !read_world_id(file_system, get_next_loaded(), id))
+        id = std::to_string(uint64_t{random()} << 32 | random());
+    return file_system.write_user_text_file(working_folder::world_id_file, id);
 }
 
 // If the process dies between the two copies, this lets the next start recognize the default save as its own.
@@ -279,12 +287,10 @@ static std::vector<std::string> find_dated_folders(mm_file_system& files, const 
 
 static const char* describe_kept_world(mm_file_system& files, const mm_string& kept_save, const mm_string& loaded_save)
 {
-    const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
     if (!has_save(files, loaded_save)) // a new world
         return "It holds another world.";
-    mm_string kept, loaded; // earlier saves don't hold them
-    if (!files.read_user_text_file(get_save_folder(kept_save) + file_name, kept) ||
-        !files.read_user_text_file(get_save_folder(loaded_save) + file_name, loaded))
+    mm_string kept, loaded;
+    if (!read_world_id(files, kept_save, kept) || !read_world_id(files, loaded_save, loaded))
         return "It may hold another world or another state of this one.";
     return kept == loaded ? "It holds another state of this world, perhaps a later one." : "It holds another world.";
 }

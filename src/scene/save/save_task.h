@@ -59,6 +59,8 @@ public:
     bool is_folder_lost = false; // somebody has deleted the working folder, with what isn't loaded
 
 private:
+    // The save that the server's next start loads.
+    const mm_string& get_next_loaded() const { return resumed_save.empty() ? save_name : resumed_save; }
     void let_tile_tasks_pass();
     bool write_working_folder();
     bool write_previous_digest();
