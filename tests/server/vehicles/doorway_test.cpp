@@ -1,4 +1,5 @@
 // People in and beside doors that move.
+#include "physics/joints/physics_constraint.h"
 #include "server/characters/shared_world.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
