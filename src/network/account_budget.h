@@ -63,7 +63,7 @@ struct c_account_budget
     c_rate_limit<24 << 20, 16 << 10> received_bytes;
     c_rate_limit<32768, 512> received_records;
 
-    // A handshake beyond these waits. Each admission and departure is logged, and shown to every player.
+    // A handshake beyond these waits. Each admission and departure is logged, and sent to every player.
     c_rate_limit<16, 1, 625> admissions; // one per 10 s
 
     // Requests beyond these are ignored. What exceeds an `own_` limit also counts for the address.
@@ -81,7 +81,7 @@ struct c_account_budget
     c_rate_limit<8 << 10, 32> own_voice_bytes;  // 2 KB/s
 
     std::map<std::string, uint32_t> next_text_ticks; // by log line about the account, or notice to the players
-    std::vector<uint32_t> loose_objects;             // ids of the objects that the account created, oldest first
+    std::vector<uint32_t> loose_objects;             // ids of what the player dropped, threw or placed, oldest first
     uint32_t next_handshake_tick = 0;                // a handshake waits until then
     uint32_t commands_paid_tick = 0;                 // until then, the player pays for the time of their chat commands
 };

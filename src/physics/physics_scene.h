@@ -248,8 +248,8 @@ public:
 
     // ---- queries; they see the world as the last step left it ----
     //
-    // Rays pass through triangles from behind, and a ray of zero length hits nothing. If nothing is found, a query
-    // returns false and leaves its outputs unchanged.
+    // Rays pass through `unseen` objects, and through triangles from behind. A ray of zero length hits nothing. If
+    // nothing is found, a query returns false and leaves its outputs unchanged.
 
     bool raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_physics_scene_object*& object,
                          int32_t group = collision::ray_group, int32_t mask = collision::ray_mask);

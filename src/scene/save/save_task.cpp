@@ -18,7 +18,7 @@
 static constexpr char utc_time_format[] = "%Y-%m-%dT%H-%M-%SZ";
 static constexpr char unsaved_world_prefix[] = "unsaved_world.";
 
-// Returns false for earlier saves, which don't hold it.
+// Returns false if the save has no id, like those of earlier versions.
 static bool read_world_id(mm_file_system& files, const mm_string& save_name, mm_string& id)
 {
     const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();

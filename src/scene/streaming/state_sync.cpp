@@ -54,7 +54,8 @@ static bool is_rest_known(const c_pseudo_object& object)
            vec3d_distance_squared(object.get_position(), object.sent_position) < tolerance * tolerance;
 }
 
-// Otherwise, a heap of things in the waves would fill the lines of all players.
+// Sends the state to the players who can see the object, and only now and then to the others. Otherwise, a heap of
+// things in the waves would use up the bandwidth of all players.
 static void send_state(const mm_network_api& network, c_pseudo_object& object, const mm_buffer& state)
 {
     constexpr uint32_t distant_pause = 600; // ticks between two states of what moves out of sight

@@ -219,8 +219,8 @@ static bool has_carrying_link(const c_pseudo_object& character)
     return character.attach_state.carrying_object.is_attached || character.attach_state.animal.is_attached;
 }
 
-// Returns whether the body of a player who has left only stands around on land, and is one of many or of a visitor. It
-// is stored, so that nobody fills the start with the bodies of new accounts, which cost nothing.
+// Returns whether the character of a player who has left only stands on land, and is one of many or a short visitor's.
+// Such characters are stored, so that nobody fills the starting island with those of new accounts, which cost nothing.
 bool c_stream_search::is_in_the_way(const c_pseudo_object& departed) const
 {
     constexpr double vicinity = 50; // meters

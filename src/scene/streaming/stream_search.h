@@ -49,8 +49,8 @@ public:
     static constexpr uint32_t max_live_objects = 4096;
     static constexpr uint32_t max_live_objects_per_cubic_meter = 64;
 
-    // Characters of players who have left stay in the world. Any number of accounts may join and leave, so the others
-    // are dormant until their player returns.
+    // Characters of players who have left stay in the world up to these limits. Any number of accounts may join and
+    // leave, so the others are dormant until their player returns.
     static constexpr uint32_t max_live_departed = 64;
     static constexpr uint32_t max_departed_nearby = 4; // on land, within 50 m of another one
 

@@ -69,8 +69,8 @@ struct c_vehicle_record
     mm_string get_display_name() const;
     mm_string get_quoted_name() const; // for messages and log lines, such as `"Workboat"`; empty if it has none
     std::string get_log_name() const;  // such as `vehicle 14 "Workboat"`
-    // Returns its number, its owner or what part of an island it is and where, and last its name, which players choose:
-    // `vehicle 14 of account 77 (Bob) ("Workboat")`.
+    // Returns its number, its owner or addon, and last its name, because players choose it, such as
+    // `vehicle 14 of account 77 (Bob) ("Workboat")`. A part of an island has its sign and its place instead.
     std::string describe_for_log(const mm_network_api& network) const;
     void request_removal() { remove_requested = true; }
     // Returns whether it has a workbench to return to. Those of islands and scripts have none.

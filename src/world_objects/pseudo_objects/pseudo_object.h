@@ -133,9 +133,9 @@ public:
     // rods keep it in saves.
     uint64_t creator_account = 0;
     uint32_t creator_vehicle_id = 0; // server only: the vehicle that made it in this session, or 0
-    mm_string creator_address;       // that player's, as in mm_network_peer::address
+    mm_string creator_address;       // the creating player's, as in mm_network_peer::address
     bool is_mission = false;         // spawned by the addon location that the next two fields name
-    mm_string parent_mission_path;   // the addon that spawned it, also by its script
+    mm_string parent_mission_path;   // the addon that spawned it or the vehicle that made it
     uint32_t parent_mission_component_id = no_id;
     float movable_scale = 1;
     mm_vec3 movable_velocity;

@@ -347,7 +347,8 @@ bool c_pseudo_object_live::is_out_of_sight(const mm_vec3d& viewer) const
                vec3_length(movable->size) * sight * (movable->is_paused() ? margin : 1);
 }
 
-// Any number of loose things may lie far from the local player, and those that touch each other cost the most time.
+// Stops simulating what the local player can't see. Any number of loose things may lie there, and those that touch each
+// other cost the most time.
 void c_pseudo_object_live::pause_out_of_sight(const c_scene& scene)
 {
     if (!movable || !scene.local_player)

@@ -27,7 +27,7 @@ struct c_vehicle_compartment
     float fill = 0;
     float floodwater = 0; // the sea water that came in through doors and holes, not through pipes
     bool solid = false;   // the interior is part of the collision shape
-    // Diesel and jet fuel don't become crude oil in it, as in the tank of a fuel station. Set on the server only.
+    // Whether diesel and jet fuel can mix in it without becoming crude oil. True for fuel stations, on the server.
     bool keeps_fuels_apart = false;
     c_math_blend_value<float> temperature_target{16, 20}; // temperature of the water entering through doors
     std::vector<c_voxel_face> faces;                      // wall faces, sorted
