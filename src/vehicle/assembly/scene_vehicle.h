@@ -165,6 +165,8 @@ public:
     void post_task_update(const c_vehicle_tick_services& services);
     void update(const c_vehicle_tick_services& services);
     void update_trains(const c_vehicle_tick_services& services); // keeps them on their tracks; server only
+    // Returns the direction of the track on which wheel sets hold the body against wind and water, or 0.
+    mm_vec3 get_held_axis(const c_scene_vehicle_body& body) const;
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
     // Returns whether the vehicle needs no tick. One that is switched off still needs one after it is built or moved,

@@ -35,6 +35,7 @@ void c_scene_vehicle::begin_body_ticks(const c_vehicle_tick_services& world, std
         const mm_vec3d& position = body->physics_object->transform.columns[3].xyz;
         const float shelter = body->is_hosted ? 1 : world.weather.get_wind_shelter(position);
         body->wind = world.weather.sample(position).wind_velocity * (1 - shelter);
+        body->held_axis = get_held_axis(*body);
         tasks.push_back(body->begin_tick(world.ocean, is_manned));
     }
 }

@@ -386,6 +386,7 @@ mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, boo
     inputs.world_transform = physics_object->transform * to_centre;
     inputs.center_of_mass = centre_of_mass;
     inputs.wind = wind;
+    inputs.held_axis = held_axis;
     inputs.is_hosted = is_hosted;
     inputs.host_water_level = host_water_level;
     inputs.host_water_velocity = host_water_velocity;

@@ -197,6 +197,7 @@ public:
     mm_physics_scene_object_compound_shape* physics_object = nullptr;
     c_vehicle_body_motion motion;   // on a client
     mm_vec3 wind;                   // m/s
+    mm_vec3 held_axis;              // see c_vehicle_hull_inputs
     bool is_hosted = false;         // the body is inside a compartment of a larger body
     float host_water_level = -1000; // in that compartment
     mm_vec3 host_water_velocity;    // of that compartment, m/s

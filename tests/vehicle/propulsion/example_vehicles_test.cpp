@@ -297,6 +297,54 @@ TEST_F(example_vehicles, train_pulls_three_wagons)
         EXPECT_NEAR(place_of(*wagon).z, front - (wagon == wagons[0] ? 13.5 : 20), 0.5);
 }
 
+TEST_F(example_vehicles, train_stays_in_a_storm_where_it_was_parked)
+{
+    constexpr double rails = 30;
+    for (const double x : {50, 100})
+    {
+        const auto node = static_cast<uint32_t>(scene.track_graph->nodes.size());
+        scene.track_graph->add_node({x, rails, -1000});
+        scene.track_graph->add_node({x, rails, 1000});
+        scene.track_graph->add_edge(node, node + 1);
+    }
+    scene.track_graph->finish_edges();
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    for (const float direction : {0.0f, 0.7f, pi})
+    {
+        SCOPED_TRACE(direction);
+        scene.weather->wind_override = {1, 1};
+        scene.weather->wind_direction_override = direction;
+        load("rom/data/vehicles/train.xml", {50, rails + 0.85f, 0});
+        c_scene_vehicle& wagon =
+            spawn(plants::make_rail_car({-8, 8}).to_xml(),
+                  propulsion::make_frame(propulsion::rotation_y(-propulsion::quarter_turn), {100, rails + 0.85f, 0}));
+        tick(60);
+        const mm_vec3d place = place_of(*vehicle), wagon_place = place_of(wagon);
+        for (const bool is_manned : {false, true})
+        {
+            if (is_manned)
+                sit_down();
+            tick(3600);
+            EXPECT_LT(vec3d_distance(place_of(*vehicle), place), 0.05) << is_manned;
+            EXPECT_LT(vec3d_distance(place_of(wagon), wagon_place), 0.05) << is_manned;
+        }
+        for (const uint32_t key : {forward, back})
+        {
+            hold({key});
+            tick(1800);
+            EXPECT_GT(speed_of(*vehicle), 10) << "against the wind and with it";
+        }
+        hold({forward});
+        ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 1.5f; }, 1800));
+        stand_up();
+        tick(3600);
+        EXPECT_LT(speed_of(*vehicle), 0.01f) << "also where a driver left it at a walking pace";
+        remove(wagon);
+        unload();
+    }
+}
+
 TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
 {
     constexpr float farthest = 11000; // meters to an island for sale

@@ -165,7 +165,8 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
                    [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
                    { forces.add_faces(face_tree.faces_of(node), wet, surface); });
     forces.add_drag(vec3_init_from_vec3d((bounds.max - bounds.min) / 2));
-    force += vec3_init_from_vec3d(forces.force);
+    const mm_vec3 push = vec3_init_from_vec3d(forces.force);
+    force += push - inputs.held_axis * vec3_dot(push, inputs.held_axis);
     torque += vec3_init_from_vec3d(forces.torque);
 
     const float wet_share = total_volume > 0.01f ? static_cast<float>(volume / total_volume) : 0;

@@ -262,6 +262,25 @@ void c_scene_vehicle::update_trains(const c_vehicle_tick_services& world)
     }
 }
 
+// A slow train would otherwise roll off in a storm, which pushes harder than its rolling resistance. Motors, couplings
+// and whatever else moves the train act as before.
+mm_vec3 c_scene_vehicle::get_held_axis(const c_scene_vehicle_body& body) const
+{
+    constexpr float max_held_speed = 2; // m/s
+    mm_vec3 axis;
+    for (const c_scene_vehicle_component_train* const train : train_components)
+    {
+        if (!train->slider_constraint ||
+            body_group_index[train->body->get_index()] != body_group_index[body.get_index()] ||
+            std::abs(vec3_dot(train->body->physics_object->linear_velocity, train->track_direction)) > max_held_speed)
+            continue;
+        axis = train->track_direction;
+        if (train->body == &body) // or else the body rests on others
+            break;
+    }
+    return axis;
+}
+
 mm_vec3 c_scene_vehicle_component_train::get_rail_point() const
 {
     return get_body_position(
