@@ -176,8 +176,9 @@ void draw_hand_in_view(const c_world_build& build, c_scene_object_character& cha
     const bool is_raised = held.is_active && (held.item == c_item_data::inventory_equipment_binoculars ||
                                               held.item == c_item_data::inventory_equipment_night_vision_binoculars);
     const bool is_steering = character.seat && character.seat->has_controls(); // and needs to see the instruments
+    const bool is_in_bed = character.in_bed;                                   // and needs to read the sleep menu
     if (slot == 0 || slot >= c_character_inventory::outfit_slot || held.item == c_item_data::inventory_none ||
-        held.is_surpressed || is_raised || is_steering || !character.ragdoll.empty())
+        held.is_surpressed || is_raised || is_steering || is_in_bed || !character.ragdoll.empty())
         return;
 
     const bool is_large = get_item_definition(held.item).category == e_item_category::large;
