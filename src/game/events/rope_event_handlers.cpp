@@ -24,6 +24,7 @@ struct c_rope_hook_use
     mm_physics_scene& physics;
     c_scene_vehicle_component_rope_hook& hook;
     c_rope_holder holder;
+    uint64_t account;
 };
 
 std::optional<c_item_data> c_rope_hook_use::tie(c_item_data item) const
@@ -45,7 +46,8 @@ std::optional<c_item_data> c_rope_hook_use::tie(c_item_data item) const
     if (!ropes.can_connect_hooks(type, first, &hook, length, too_far))
         return std::nullopt;
     ropes.destroy_rope(physics, *held);
-    ropes.create_rope(physics, *first, hook, type, length, /*activate*/ true);
+    if (c_rope* const rope = ropes.create_rope(physics, *first, hook, type, length, /*activate*/ true))
+        rope->tied_by = account;
     return c_item_data();
 }
 
@@ -81,8 +83,11 @@ void apply_event(const c_session& session, c_server_to_client_event_use_rope_hoo
 
     c_pseudo_object& record = **user;
     c_scene_object_character& character = *record.get_character();
-    const c_rope_hook_use use = {
-        *scene.ropes, *scene.physics, *component->as_rope_hook(), {record.id, event.peer_id, character.get_body()}};
+    const c_rope_hook_use use = {*scene.ropes,
+                                 *scene.physics,
+                                 *component->as_rope_hook(),
+                                 {record.id, event.peer_id, character.get_body()},
+                                 record.char_steam_id};
     const bool is_tying =
         event.attach && get_item_of_rope_type(get_rope_type_of_item(event.item.item)) == event.item.item;
     const std::optional<c_item_data> item = is_tying ? use.tie(event.item) : use.untie();

@@ -131,8 +131,23 @@ bool involves(const c_attacker& driver, uint64_t account)
     return driver.remote_pilot == account || std::ranges::count(driver.crew, account) != 0;
 }
 
+// Returns whether the player has tied a vehicle of theirs to somebody else's.
+bool has_tied_own_vehicle(const c_scene& scene, uint64_t account, const std::vector<uint32_t>& vehicles)
+{
+    const auto is_joined = [&](const c_rope_anchor& anchor)
+    { return std::ranges::find(vehicles, anchor.vehicle_id) != vehicles.end(); };
+    const auto is_own = [&](const c_rope_anchor& anchor) { return get_owner(scene, anchor.vehicle_id) == account; };
+    return std::ranges::any_of(scene.ropes->active,
+                               [&](const std::unique_ptr<c_rope>& rope)
+                               {
+                                   return rope->tied_by == account && !rope->pays_out() && is_joined(rope->anchor_a) &&
+                                          is_joined(rope->anchor_b) && is_own(rope->anchor_a) != is_own(rope->anchor_b);
+                               });
+}
+
+// Does nothing if the owner knows: they are aboard one of the joined vehicles, or have tied theirs to it.
 void notify_owner(const c_scene& scene, mm_network_api& network, const c_attacker& driver,
-                  const c_vehicle_record& moved)
+                  const c_vehicle_record& moved, const std::vector<uint32_t>& joined)
 {
     const std::string names = name_attackers(network, driver, moved.spawner_account);
     if (names.empty())
@@ -143,18 +158,21 @@ void notify_owner(const c_scene& scene, mm_network_api& network, const c_attacke
     mm_network_peer* const owner = network.find_joined_account(moved.spawner_account);
     if (!owner)
         scene.vehicles->add_owner_note(moved.spawner_account, text, moved.id);
-    else if (network.take_text(moved.spawner_account, text.c_str(), log_interval_ticks))
+    else if (!is_aboard_any(scene, network, moved.spawner_account, joined) &&
+             !has_tied_own_vehicle(scene, moved.spawner_account, joined) &&
+             network.take_text(moved.spawner_account, text.c_str(), log_interval_ticks))
         warn(*owner, escape_style_tags(text));
 }
 
-void report_tow(const c_scene& scene, mm_network_api& network, const c_attacker& driver, const c_vehicle_record& moved)
+void report_tow(const c_scene& scene, mm_network_api& network, const c_attacker& driver, const c_vehicle_record& moved,
+                const std::vector<uint32_t>& joined)
 {
     const std::string subject = describe_attacker(scene, network, driver, moved.spawner_account);
     const std::string line = subject + " took along " + moved.describe_for_log(network) + ".";
     if (subject.empty() || !network.take_text(driver.account, line.c_str(), log_interval_ticks))
         return;
     log_line("%s", line.c_str());
-    notify_owner(scene, network, driver, moved);
+    notify_owner(scene, network, driver, moved, joined);
 }
 
 // Names both sides, if nobody or somebody in each of them drives.
@@ -229,7 +247,7 @@ void c_tow_log::update_group(const c_scene& scene, mm_network_api& network, cons
             for (const c_attacker& driver : tow.drivers)
                 if (driver.vehicle_id != id && driver.account != owner) // whoever takes an owner's vehicle is logged
                     own != tow.drivers.end() ? report_joint_motion(scene, network, *own, driver)
-                                             : report_tow(scene, network, driver, *record);
+                                             : report_tow(scene, network, driver, *record, group);
     }
 }
 
@@ -283,7 +301,7 @@ void c_tow_log::update_pushes(const c_scene& scene, mm_network_api& network, c_v
                 continue;
             path = {};
             if (!is_aboard_any(scene, network, owner, moved_ids)) // a tug or a ferry that helps the owner
-                report_tow(scene, network, driver, *moved);
+                report_tow(scene, network, driver, *moved, moved_ids);
         }
     }
 }

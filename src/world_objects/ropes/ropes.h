@@ -101,6 +101,7 @@ public:
     c_rope_anchor anchor_a;      // always a hook
     c_rope_anchor anchor_b;      // empty for a held rope
     bool script_pending = false; // added before its vehicles were loaded, whose first spawn keeps it
+    uint64_t tied_by = 0;        // the account of the player who joined two hooks with it in this session, or 0
 };
 
 // A rope whose ends were too far apart.

@@ -1,6 +1,7 @@
 // Vehicles with joints between them, and with cables of their own, in a server's world that clients join and leave.
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "scene/events/logic_to_game_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
@@ -158,6 +159,78 @@ TEST_F(coupled_vehicles_slow, server_names_who_takes_along_another_players_vehic
                 scene.vehicles->find_record(id)->request_removal();
             run(30);
         }
+}
+
+TEST_F(coupled_vehicles_slow, owners_are_not_warned_of_a_tow_that_they_know_about)
+{
+    constexpr mm_vec3i helm = {-3, 0, 0}, dial = {-3, 0, 3};
+    const mm_string tug = vehicle_design()
+                              .add("rope_hook", {})
+                              .add("seat", helm)
+                              .add("dial", dial)
+                              .link(helm, dial, e_logic_node_type::number)
+                              .fill({-4, -1, -4}, {0, -1, 4})
+                              .to_xml()
+                              .c_str();
+    const mm_string trailer = vehicle_design().add("rope_hook", {}).fill({0, -1, -4}, {4, -1, 4}).to_xml().c_str();
+    const mm_network_peer& driver = get_player();
+    simulated_machine& owners_client = start_client(3);
+    ASSERT_TRUE(run_until([&] { return owners_client.application.scene->local_player != nullptr; }));
+    const mm_network_peer& owner = get_player();
+    std::vector<std::string> warnings;
+    owners_client.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        const auto* const note = event.get_if<c_event_logic_to_game_notification>();
+        if (note && note->text.view().ends_with(" along."))
+            warnings.push_back(note->text.c_str());
+    };
+    const struct
+    {
+        const char* what;
+        bool is_tied_by_owner, is_owner_on_tug, is_warned;
+    } trials[] = {{"tied by the driver", false, false, true},
+                  {"tied by the owner", true, false, false},
+                  {"with the owner on the tug", false, true, false}};
+    mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    add_wall(place + mm_vec3d{0, -2, 0}, {100, 1, 200});
+    for (const auto& trial : trials)
+    {
+        SCOPED_TRACE(trial.what);
+        place.z += 12;
+        warnings.clear();
+        const captured_log log;
+        first = add_vehicle_file(tug, place);
+        second = add_vehicle_file(trailer, place + mm_vec3d{1, 0, 0});
+        scene.vehicles->find_record(first)->spawner_account = driver.steam_id;
+        scene.vehicles->find_record(second)->spawner_account = owner.steam_id;
+        client->ask<c_client_to_server_request_teleport>(place + mm_vec3d{-1, 1, 0});
+        owners_client.ask<c_client_to_server_request_teleport>(place + mm_vec3d{-0.5, 1, 0.75});
+        run(60);
+        for (const uint32_t id : {first, second})
+        {
+            (trial.is_tied_by_owner ? owners_client : *client)
+                .ask<c_client_to_server_request_use_rope_hook>(
+                    c_component_address{id, 0, {}}, 0, c_item_data{.item = c_item_data::inventory_equipment_rope},
+                    true);
+            run(30);
+        }
+        ASSERT_EQ(scene.ropes->active.size(), 1u);
+        ASSERT_FALSE(scene.ropes->active[0]->is_held());
+        if (!trial.is_owner_on_tug)
+            owners_client.ask<c_client_to_server_request_teleport>(place + mm_vec3d{20, 1, 0});
+        client->ask<c_client_to_server_request_attach_character_to_seat>(driver.character->id,
+                                                                         c_component_address{first, 0, helm});
+        run(60);
+        scene.physics->set_activate(&get_body(first));
+        for (int tick = 0; tick < 800; ++tick, run(1))
+            scene.physics->set_linear_velocity(&get_body(first), {-2, 0, 0});
+        run(60);
+        EXPECT_NE(log.text().find(" took along vehicle " + std::to_string(second)), std::string::npos) << log.text();
+        EXPECT_EQ(warnings.size(), trial.is_warned);
+        for (const uint32_t id : {first, second})
+            scene.vehicles->find_record(id)->request_removal();
+        run(30);
+    }
 }
 
 TEST_F(coupled_vehicles_slow, server_names_who_pushes_or_carries_away_another_players_vehicle)
