@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <map>
-#include <string_view>
-#include <tuple>
-#include <unordered_map>
 
 #include "characters/carriers.h"
 #include "environment/hazards/scene_emitter_registry.h"
@@ -29,6 +26,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/object_owners.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -146,31 +144,8 @@ void log_removed_load(mm_network_api& network, const c_pseudo_object& object, co
 
 c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects)
 {
-    struct c_owner
-    {
-        uint32_t count = 0;
-        c_pseudo_object* oldest = nullptr;
-    };
     mm_assert(!objects.empty());
-    std::unordered_map<uint64_t, c_owner> owners; // by c_pseudo_object::get_creator_key
-    for (c_pseudo_object* const object : objects)
-    {
-        c_owner& owner = owners[object->get_creator_key()];
-        if (!owner.oldest || object->id < owner.oldest->id)
-            owner.oldest = object;
-        ++owner.count;
-    }
-
-    std::map<std::string_view, uint32_t> counts; // by address, which is unknown if the owner of a vehicle is away
-    for (const auto& [key, owner] : owners)
-        counts[owner.oldest->creator_address.view()] += owner.count;
-    const auto get_rank = [&](const auto& entry)
-    {
-        const c_owner& owner = entry.second;
-        const std::string_view address = owner.oldest->creator_address.view();
-        return std::tuple(address.empty() ? owner.count : counts[address], owner.count, owner.oldest->id);
-    };
-    return std::ranges::max_element(owners, {}, get_rank)->second.oldest;
+    return rank_owners(objects)[0].oldest;
 }
 
 void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network)

@@ -15,9 +15,8 @@ struct mm_network_peer;
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type);
 
-// Returns the oldest object of whoever has the most of the given ones. New accounts cost nothing, so those of one
-// address count together. Each vehicle without an owner counts alone, and objects that nobody created have one owner.
-// `objects` must not be empty.
+// Returns the oldest object of whoever has the most of the given ones, as rank_owners tells. `objects` must not be
+// empty.
 c_pseudo_object* find_excess_object(const std::vector<c_pseudo_object*>& objects);
 
 // Removes what players have dropped on others' vehicles beyond a share of the vehicle's weight, which could sink a

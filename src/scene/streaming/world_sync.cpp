@@ -1,5 +1,7 @@
 #include "scene/streaming/world_sync.h"
 
+#include <set>
+
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
@@ -24,6 +26,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/detach.h"
+#include "world_objects/pseudo_objects/object_owners.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
@@ -155,6 +158,22 @@ bool is_aboard_stored_vehicle(const c_scene& scene, const c_pseudo_object& objec
         return vec3d_min(vec3d_max(position, bounds.min), bounds.max) == position;
     };
     return std::ranges::any_of(scene.vehicles->records, is_around);
+}
+
+// Returns the keys of the owners who have the most, so that the others together have at most `max_count` objects.
+std::set<uint64_t> find_excess_owners(const std::vector<c_pseudo_object*>& objects, size_t max_count)
+{
+    std::set<uint64_t> found;
+    size_t others = objects.size();
+    if (others > max_count)
+        for (const c_object_owner& owner : rank_owners(objects))
+        {
+            if (others <= max_count)
+                break;
+            found.insert(owner.key);
+            others -= owner.count;
+        }
+    return found;
 }
 
 void remove_from_maps(uint32_t vehicle_id, mm_network_api& network)
@@ -468,7 +487,8 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
 }
 
 // What has been dropped lasts for minutes while players are near, but for a day while nobody is, so that its owner can
-// return for it. If too much lies around in the world, it lasts no longer there than elsewhere.
+// return for it. If too much lies around in the world, what those with the most have dropped lasts no longer there than
+// elsewhere.
 void c_world_sync::age_stored_objects(const c_scene& scene, const mm_network_api& network)
 {
     constexpr uint32_t period = 144;          // ticks, which count as one: ten minutes become a day
@@ -476,18 +496,16 @@ void c_world_sync::age_stored_objects(const c_scene& scene, const mm_network_api
     constexpr uint32_t max_removed = 128;     // at once, because each one takes some microseconds
     if (network.network_tick % period != 0)
         return;
-    const auto is_forgotten = [](const std::unique_ptr<c_pseudo_object>& object)
-    {
-        return object->lifespan != 0 && object->state == e_pseudo_object_state::dormant &&
-               !object->is_marked_for_removal();
-    };
-    const auto& objects = scene.dynamics->objects;
-    const uint32_t age = std::ranges::count_if(objects, is_forgotten) > max_long_lived ? period : 1;
+    std::vector<c_pseudo_object*> forgotten;
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+        if (object->lifespan != 0 && object->state == e_pseudo_object_state::dormant &&
+            !object->is_marked_for_removal())
+            forgotten.push_back(object.get());
+    const std::set<uint64_t> excess_owners = find_excess_owners(forgotten, max_long_lived);
     uint32_t expired = 0;
-    for (const std::unique_ptr<c_pseudo_object>& object : objects)
+    for (c_pseudo_object* const object : forgotten)
     {
-        if (!is_forgotten(object))
-            continue;
+        const uint32_t age = excess_owners.contains(object->get_creator_key()) ? period : 1;
         object->time_alive += min(age, UINT32_MAX - object->time_alive);
         if (object->time_alive <= object->lifespan || ++expired > max_removed)
             continue;

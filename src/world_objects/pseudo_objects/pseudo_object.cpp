@@ -151,9 +151,9 @@ void c_pseudo_object::serialize(mm_archive& archive)
     {
         archive.serialize("drill_segments", drill_segments, 1);
         clamp(drill_segments, 1u, max_drill_segments);
-        if (!archive.is_binary()) // clients don't need it
-            archive.serialize("creator_account", creator_account);
     }
+    if (!archive.is_binary()) // clients don't need it
+        archive.serialize("creator_account", creator_account);
 
     archive.serialize("transform", transform);
     archive.serialize("on_map", on_map);

@@ -129,8 +129,7 @@ public:
     uint32_t time_alive = 0;                                        // ticks
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
     uint64_t tick_time = 0; // nanoseconds of CPU time, since the overload guard cleared it
-    // Server only: the player who dropped, threw or placed it, or who owns the vehicle that made it, or 0. Only drill
-    // rods keep it in saves.
+    // Server only: the player who dropped, threw or placed it, or who owns the vehicle that made it, or 0.
     uint64_t creator_account = 0;
     uint32_t creator_vehicle_id = 0; // server only: the vehicle that made it in this session, or 0
     mm_string creator_address;       // the creating player's, as in mm_network_peer::address

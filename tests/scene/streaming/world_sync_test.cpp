@@ -269,11 +269,22 @@ TEST_F(world_sync, dropped_things_go_wherever_they_lie)
     EXPECT_TRUE(exists(aboard));
     EXPECT_LT(scene.dynamics->find_object(aboard)->time_alive, 36000u);
 
-    std::vector<uint32_t> flood;
+    constexpr uint64_t honest_account = 7, first_flooding_account = 100;
+    const auto drop_as = [&](uint64_t account, const char* address)
+    {
+        const uint32_t id = drop(far_away, 36000);
+        scene.dynamics->find_object(id)->creator_account = account;
+        scene.dynamics->find_object(id)->creator_address = address;
+        return id;
+    };
+    std::vector<uint32_t> flood, honest;
     for (int i = 0; i < 1200; ++i)
-        flood.push_back(drop(far_away, 36000));
+        flood.push_back(drop_as(first_flooding_account + i / 10, "10.0.0.1"));
+    for (int i = 0; i < 20; ++i)
+        honest.push_back(drop_as(honest_account, "10.0.0.2"));
     wait(hour / 4);
     EXPECT_LE(std::ranges::count_if(flood, exists), 1000);
+    EXPECT_EQ(std::ranges::count_if(honest, exists), 20) << "whoever has less loses nothing to the others";
 }
 
 TEST_F(world_sync, loads_the_destination_before_a_traveler_spawns)
