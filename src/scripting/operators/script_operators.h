@@ -91,7 +91,7 @@ public:
     void clean_vehicles(mm_network_api& network);
     // Logs those of players, since the last call. An addon may remove hundreds in one tick.
     void log_removed_vehicles(const mm_network_api& network);
-    // Returns whether the vehicle has moved. With `is_safe` it keeps away from other vehicles.
+    // Returns whether the vehicle has moved. With `is_safe` it goes where find_vehicle_room finds room.
     bool set_vehicle_pos(mm_network_api& network, uint32_t id, const mm_mat4d& transform, bool is_safe);
     std::optional<mm_mat4d> get_vehicle_pos(uint32_t id, const mm_vec3i* voxel) const;
     bool is_location_clear(const mm_mat4d& transform, const mm_vec3& size) const;

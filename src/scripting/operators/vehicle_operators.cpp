@@ -4,6 +4,7 @@
 #include "environment/expiring_records.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/log.h"
+#include "foundation/math/geometry.h"
 #include "foundation/math/rigid_transform.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
@@ -12,6 +13,7 @@
 #include "scene/scene.h"
 #include "scene/streaming/lost_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/vehicle_room.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
 #include "scripting/addons/addon_manager.h"
@@ -149,33 +151,17 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
 }
 
-// Backs off, at the same height, from a vehicle that is too close to the requested position. The last such vehicle
-// decides.
-static mm_vec3d keep_clear_of_vehicles(const c_vehicle_record_list& vehicles, uint32_t id, const mm_vec3d& requested)
-{
-    constexpr double clearance = 100; // meters
-    mm_vec3d position = requested;
-    for (const std::unique_ptr<c_vehicle_record>& other : vehicles.records)
-    {
-        mm_vec3d to_other = other->get_position() - requested;
-        if (other->id == id || vec3d_length(to_other) >= clearance)
-            continue;
-        to_other.y = 0;
-        const double distance = vec3d_length(to_other);
-        position = requested - (distance > 0 ? to_other * (1 / distance) : mm_vec3d{1, 0, 0}) * clearance;
-    }
-    return position;
-}
-
 bool c_script_operators::set_vehicle_pos(mm_network_api& network, uint32_t id, const mm_mat4d& transform, bool is_safe)
 {
     c_vehicle_record* const record = find_vehicle(id);
     if (!record)
         return false;
+    if (const c_scene_vehicle* const vehicle = get_loaded_vehicle(record); vehicle && !vehicle->is_incomplete)
+        vehicle->get_bounds(record->bounds); // the next synchronization may come too late
     mm_mat4d target = transform;
     mm_vec3d& position = mat4d_get_translation(target);
     if (is_safe && position != record->get_position())
-        position = keep_clear_of_vehicles(*scene.vehicles, id, position);
+        target = find_vehicle_room(scene, *record, target).value_or(record->transform);
     if (position == record->get_position())
         return false;
 
@@ -184,6 +170,7 @@ bool c_script_operators::set_vehicle_pos(mm_network_api& network, uint32_t id, c
         position += record->get_position() - mat4d_get_translation(body->physics_object->transform);
     const mm_mat4d source = std::exchange(record->transform, target);
     record->starts_at_rest = true;
+    record->is_restored |= is_safe;
     if (record->entry)
         record->entry->remove_requested = true;
     detach_all_from_vehicle(network, id);
@@ -225,17 +212,7 @@ std::optional<mm_mat4d> c_script_operators::get_vehicle_pos(uint32_t id, const m
 bool c_script_operators::is_location_clear(const mm_mat4d& transform, const mm_vec3& size) const
 {
     const mm_vec3d half = vec3d_init_from_vec3(size / 2);
-    const mm_aabb box = aabb_transform(transform, {-half, half});
-    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
-    {
-        if (record->remove_requested)
-            continue;
-        const mm_aabb other = record->get_world_bounds();
-        if (box.min.x <= other.max.x && box.min.y <= other.max.y && box.min.z <= other.max.z &&
-            other.min.x <= box.max.x && other.min.y <= box.max.y && other.min.z <= box.max.z)
-            return false;
-    }
-    return true;
+    return is_clear_of_vehicles(scene, {transform, {-half, half}});
 }
 
 mm_string c_script_operators::get_vehicle_name(const c_vehicle_record& record)

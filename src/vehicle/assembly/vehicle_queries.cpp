@@ -6,12 +6,17 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 
-static bool overlaps(const mm_oriented_box& area, const mm_mat4d& transform, const mm_aabb& bounds)
+mm_oriented_box get_centered_box(const mm_mat4d& transform, const mm_aabb& bounds)
 {
     mm_mat4d center = transform;
     center.columns[3].xyz = transform * ((bounds.min + bounds.max) * 0.5);
     const mm_vec3d half_size = (bounds.max - bounds.min) * 0.5;
-    return oriented_box_overlap(area, {center, {-half_size, half_size}});
+    return {center, {-half_size, half_size}};
+}
+
+static bool overlaps(const mm_oriented_box& area, const mm_mat4d& transform, const mm_aabb& bounds)
+{
+    return oriented_box_overlap(area, get_centered_box(transform, bounds));
 }
 
 // Loose bodies may be far apart, with the area in between.

@@ -156,7 +156,7 @@ TEST_F(server_functions, vehicles)
            {"", "setVehiclePos(v, at(9e4, 0, 0)), setVehiclePos(v, matrix.invert(zeros))", "false false"},
            {"", "isLocationClear(at(9e4, 0, 1), 2, 2, 2), isLocationClear(at(9e4, 0, 2), 2, 2, 2)", "false true"},
            {"w = spawnVehicle(at(0, 0, 9e4), 'plank') ok, m = setVehiclePosSafe(w, at(9e4, 5, 10))", "ok, where(m)",
-            "true 90000 5 110 nil"},
+            "true 90000 5 10 nil"},
            {"setVehicleTooltip(v, 'a\\0b') setVehicleTransponder(v, true) setVehiclePos(v, at(20, 0, 0))",
             "getVehicleFireCount(v)", "0 true"}});
     const c_vehicle_record& record = *scene.vehicles->records[0];
@@ -572,6 +572,39 @@ TEST_F(server_functions_on_islands_slow, tiles_and_routes)
     run("crater = at(volcano.x, volcano.y + 50, volcano.z) setPlayerPos(1, crater)");
     ASSERT_TRUE(wait_for("spawnVolcano(crater)"));
     EXPECT_FALSE(addon.take_calls("onVolcano").empty());
+}
+
+// The dock's own posts and fuel station once drove vehicles 100 m away, into the hill and the sea.
+TEST_F(server_functions_on_islands_slow, moved_vehicles_find_room_on_the_same_ground)
+{
+    write_vehicle("plank", row_of_blocks(12));
+    run(R"lua(
+        v, w = spawnVehicle(at(-50, 4, 20), 'plank'), spawnVehicle(at(-40, 4, 20), 'plank')
+        function move(x, y, z)
+            local _, first = setVehiclePosSafe(v, at(x, y, z))
+            local _, second = setVehiclePosSafe(w, at(x, y, z))
+            return matrix.distance(first, at(x, y, z)) < 0.01, matrix.distance(first, second) < 6, first[14], second[14]
+        end
+    )lua");
+    const auto wait_until_loaded = [&]
+    {
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v) and getVehicleSimulating(w)"));
+        session.run(5); // their records then follow their centers of mass
+    };
+    const char* const places[][2] = {{"on the dock", "0, 3.5, -48"}, {"in the berth", "7, 1, -50"}};
+    for (const auto& [name, place] : places)
+    {
+        SCOPED_TRACE(name);
+        wait_until_loaded();
+        run("is_there, is_beside, y, other_y = move(" + std::string(place) + ")");
+        EXPECT_EQ(evaluate("is_there, is_beside, math.abs(other_y - y) < 0.5"), "true true true");
+        session.run(5);
+    }
+    wait_until_loaded();
+    run("is_there, is_beside, y, other_y = move(-37, -5, 102)");
+    EXPECT_EQ(evaluate("is_there, is_beside, y > 5, other_y > 5"), "false true true true") << "inside the hill";
+    EXPECT_EQ(evaluate("isLocationClear(at(6, 1, -50), 5, 5, 14), isLocationClear(at(3, 2, -50), 5, 5, 14)"),
+              "true false");
 }
 
 // Herds dispersed over the whole island within minutes.
