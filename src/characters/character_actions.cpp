@@ -2,6 +2,7 @@
 
 #include "foundation/math/values.h"
 #include "physics/joints/physics_constraint.h"
+#include "physics/overlap_groups.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
@@ -159,8 +160,6 @@ static mm_vec3d get_pending_way(const mm_physics_scene& physics, const mm_vec3& 
     return physics.is_step_pending() ? vec3d_init_from_vec3(velocity / ticks_per_second) : mm_vec3d();
 }
 
-constexpr int32_t climber_overlap_group = INT32_MAX; // those of vehicles count up from 1
-
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder)
 {
@@ -195,7 +194,8 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     character.ladder_constraint =
         physics.create_constraint_slider(segment.object, character.get_body(), frame, on_character, false);
     physics.set_constraint_slider_power(character.ladder_constraint, true, 0, c_scene_object_character::ladder_force);
-    // Climbers in each other's way would push themselves along the ladder and off its end.
+    // Climbers in each other's way would push themselves along the ladder and off its end, and one who stops above
+    // somebody would lift them.
     physics.set_overlap_group(character.get_body(), climber_overlap_group);
     physics.set_friction(character.get_body(), 0);
     character.ladder_speed = 0;

@@ -13,6 +13,7 @@
 #include "physics/joints/balanced_joint.h"
 #include "physics/library/conversion.h"
 #include "physics/library/physics_scene_library.h"
+#include "physics/overlap_groups.h"
 #include "physics/physics_scene_object.h"
 
 // Nanoseconds of CPU time per substep.
@@ -32,6 +33,11 @@ bool mm_pair_filter::needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseP
         return false;
     // Triangle meshes don't collide with each other, and the islands consist of hundreds that overlap.
     if (first.getCollisionShape()->isConcave() && second.getCollisionShape()->isConcave())
+        return false;
+    const bool are_characters =
+        first.getUserIndex() == physics_character_body_index && second.getUserIndex() == physics_character_body_index;
+    if (are_characters &&
+        (first.getUserIndex2() == climber_overlap_group || second.getUserIndex2() == climber_overlap_group))
         return false;
     const int overlap_group = first.getUserIndex2(); // -1 by default, for objects other than rigid bodies
     return overlap_group <= 0 || overlap_group != second.getUserIndex2();

@@ -781,6 +781,40 @@ TEST_F(aboard, crew_on_deck_reads_once_that_water_comes_in)
     bob.application.on_logic_to_game_event = nullptr;
 }
 
+// Somebody who stops on the ladder of a narrow shaft is partly inside those who stand below.
+TEST_F(shared_world, climbers_and_people_at_the_foot_of_a_shaft_leave_each_other_in_place)
+{
+    vehicle_design design;
+    for (int y = 1; y <= 12; ++y)
+        design.add("ladder", {0, y, 2}).turn("1,0,0,0,0,-1,0,1,0");
+    const mm_vec3d place = origin + mm_vec3d{10, 0.2, 0};
+    const uint32_t id = session.place_vehicle(make_rigid_transform(place, {}),
+                                              design.shell({-2, 0, -2}, {2, 16, 3}).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    const mm_vec3d foot = place + mm_vec3d{0, 0.93, -0.1};
+    const uint32_t survivor = add_survivor(foot);
+    teleport(ada, foot);
+    const auto expect_on_floor = [&]
+    {
+        EXPECT_NEAR(own(ada).get_position().y, foot.y, 0.1);
+        EXPECT_NEAR(copy_on(session.server, survivor).get_position().y, foot.y, 0.1);
+    };
+    for (const double height : {0.3, 0.7})
+    {
+        SCOPED_TRACE(height);
+        teleport(bob, foot + mm_vec3d{0, height, 0});
+        bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, {0, 4, 2}}, -1);
+        ASSERT_TRUE(session.run_until([&] { return own(bob).is_on_ladder(); }, 60));
+        session.run(300);
+        EXPECT_NEAR(own(bob).get_position().y, foot.y + height, 0.1);
+        expect_on_floor();
+        bob.ask<c_client_to_server_request_detach_from_ladder>(id_of(bob), mm_vec3{});
+        ASSERT_TRUE(session.run_until([&] { return !own(bob).is_on_ladder(); }, 60));
+        session.run(240);
+        expect_on_floor();
+    }
+}
+
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
 {
     test_addon addon(*server.scripts);
