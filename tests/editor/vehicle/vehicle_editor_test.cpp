@@ -287,6 +287,31 @@ TEST_F(vehicle_editor, warns_of_an_engine_whose_pipes_lead_nowhere)
     }
 }
 
+TEST_F(vehicle_editor, warns_of_a_drill_whose_hopper_starts_full_of_coal)
+{
+    const std::string empty = "fill_fraction='0'";
+    const struct
+    {
+        const char* neighbor;
+        std::string duct, hopper;
+        bool is_warned;
+    } cases[] = {{"coal_duct", "", "", true},
+                 {"coal_duct", "", empty, false},
+                 {"coal_duct", empty, "", false},
+                 {"steam_firebox", "", "", false},
+                 {"01_block", "", "", false}};
+    for (const auto& [neighbor, duct, hopper, is_warned] : cases)
+    {
+        enter(vehicle_design()
+                  .add("mineral_drill", {})
+                  .add(neighbor, {1, 0, 0}, duct)
+                  .add("coal_hopper", {2, 0, 0}, hopper));
+        const std::string warning = get_warning(*get_component(vehicle(), {}).as_dynamic());
+        EXPECT_EQ(warning.find("set its Coal Level to 0") != std::string::npos, is_warned)
+            << neighbor << duct << hopper;
+    }
+}
+
 TEST_F(vehicle_editor, warns_of_machinery_that_lacks_a_neighbor)
 {
     get_difficulty_settings().vehicle_damage = false; // or it needs coolant

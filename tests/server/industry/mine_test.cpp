@@ -3,6 +3,8 @@
 #include "support/sample_file.h"
 
 #include "game/characters/attachments.h"
+#include "network/events/component_events.h"
+#include "network/network_api.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -146,6 +148,30 @@ TEST_F(mines_slow, driver_reads_that_a_rock_is_empty)
     tap(*client, drill_key);
     run(60);
     EXPECT_FALSE(reads_that_it_is_empty()) << "the drill is off";
+}
+
+// New hoppers are full of coal, so that the ore fell to the ground, and nothing told the driver why.
+TEST_F(mines_slow, driver_reads_that_the_hopper_is_full)
+{
+    const uint32_t truck = take_truck(runway);
+    const auto reads_that_it_is_full = [&] { return is_alert_shown(truck, "The hopper is full"); };
+    const auto& store = get_component<c_scene_vehicle_component_steam>(*find_vehicle(scene, truck), hopper);
+    const auto set_coal = [&](uint32_t amount)
+    {
+        network.send_to_all<c_server_to_client_event_set_vehicle_hopper_level>(no_peer_id, store.get_address(),
+                                                                               static_cast<float>(amount), 0);
+        run(60);
+    };
+    tap(*client, drill_key);
+    EXPECT_FALSE(reads_that_it_is_full());
+    set_coal(store.coal_island->capacity);
+    EXPECT_TRUE(reads_that_it_is_full());
+    set_coal(store.coal_island->capacity - 1);
+    EXPECT_FALSE(reads_that_it_is_full());
+    set_coal(store.coal_island->capacity);
+    tap(*client, drill_key);
+    run(60);
+    EXPECT_FALSE(reads_that_it_is_full()) << "the drill is off";
 }
 
 TEST_F(mines_slow, rocks_hold_the_ores_of_all_ingots)

@@ -65,7 +65,8 @@ def make_fluid_parts():
             ("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120, tank),
             ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20, bottle)):
         water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of fresh water, or of another fluid that you choose "
-              "in its properties. Diesel and jet fuel that mix turn into crude oil. If fuel is missing in a new vehicle, return "
+              "in its properties. Diesel and jet fuel that mix turn into crude oil. A new tank is full: to pump "
+              "another fluid into it, set its Fluid Level to 0. If fuel is missing in a new vehicle, return "
               "it to its workbench for more.",
               kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,petrol,gasoline,water,gas tank", mesh=mesh)
     radiator = span(ORIGIN, (0, 2, 1))

@@ -71,12 +71,13 @@ def make_steam_plant():
     amount = node_out(NUMBER, "Amount", "The units in the store.")
     hopper, oven = span(ORIGIN, (1, 2, 1)), span(ORIGIN, (1, 1, 1))
     for name, title, description, kind, cells, value, nodes, mesh in (
-            ("coal_duct", "Duct", "Carries coal and ore between the stores that it touches.", 5, [ORIGIN], 10,
+            ("coal_duct", "Duct", "Carries coal and ore between the stores that it touches. For ore, set its "
+             "Coal Level to 0.", 5, [ORIGIN], 10,
              [amount], block().add_discs(SIDES, 0.08, DARK)),
             ("coal_funnel", "Funnel", "Collects the coal and ore that falls onto its top, for the store that it "
              "touches.", 6, [ORIGIN], 30, [], block().add_discs([UP], 0.11, DARK)),
             ("coal_hopper", "Hopper", "Stores 12 pieces of coal and ore, for the parts that it touches. Players "
-             "can add Coal from a locker.", 7,
+             "can add Coal from a locker. A new one is full of coal: to store ore, set its Coal Level to 0.", 7,
              hopper, 80, [amount], block(*hopper).add_box((-0.08, 0.6, -0.08), (0.33, 0.624, 0.33), DARK)),
             ("furnace", "Furnace", "Smelts ore from the store that it touches into the ingots that you choose, one in "
              "10 seconds.", 8, oven, 600, [on, electric()],
@@ -85,7 +86,7 @@ def make_steam_plant():
              rows="xyz" if name == "coal_duct" else "",
              extra=couplings(*all_around("coal", cells)))
     part("mineral_drill", "Mineral Drill", "Mines a deposit with its bit, which is 1 m long, into the hopper that it "
-         "touches.", 10, 30, 800, tags="mining,ore",
+         "touches. A new hopper is full of coal: to make room for ore, set its Coal Level to 0.", 10, 30, 800, tags="mining,ore",
          passable_cells=span(UP, (0, 3, 0)), extra=couplings(*all_around("coal", [ORIGIN], SIDES[:2] + SIDES[3:])),
          meshes={"mesh_0": Mesh().add_cylinder((0, 0.56, 0), 1, 0.11, 0.88, METAL, 6, top_radius=0.01)},
          nodes=[on, electric(), node_out(ON_OFF, "In Deposit", "On while the tip is in a deposit.", UP)])

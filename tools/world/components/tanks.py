@@ -17,7 +17,8 @@ def make():
     mesh.write("meshes/component_fluid_tank_small.mesh")
     top, up, bottom, down = (0, 1, 0), SIDES[2], (1, 0, 1), SIDES[3]
     write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 liters of fresh water, or of another fluid that "
-                     "you choose in its properties. Diesel and jet fuel that mix turn into crude oil.",
+                     "you choose in its properties. Diesel and jet fuel that mix turn into crude oil. A new tank is "
+                     "full: to pump another fluid into it, set its Fluid Level to 0.",
                      {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40,
                       "tags": "fuel,diesel,water,gas tank", "water_component_type": 8,
                       "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},

@@ -17,6 +17,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 #include <cmath>
+#include <unordered_set>
 
 namespace
 {
@@ -117,6 +118,11 @@ void join_engine_island(c_scene_vehicle_component_modular_engine& first, c_vehic
     island.centre /= island.member_count;
 }
 
+c_scene_vehicle_component_steam* follow_coal_coupling(const c_vehicle_coupling_slot& slot)
+{
+    return slot.coupling->coupling_type == "coal" ? slot.partner->as_steam() : nullptr;
+}
+
 void join_coal_island(c_scene_vehicle_component_steam& first, c_vehicle_coal_island& island)
 {
     constexpr uint32_t firebox_capacity = 10;
@@ -134,8 +140,7 @@ void join_coal_island(c_scene_vehicle_component_steam& first, c_vehicle_coal_isl
                 island.capacity += firebox_capacity;
             return true;
         },
-        [](const c_vehicle_coupling_slot& slot)
-        { return slot.coupling->coupling_type == "coal" ? slot.partner->as_steam() : nullptr; });
+        follow_coal_coupling);
 }
 
 void join_steam_piston_island(c_scene_vehicle_component_steam& first, c_vehicle_steam_piston_island& island)
@@ -254,6 +259,18 @@ void update_manifold_island(c_vehicle_manifold_island& manifold, bool samples_am
 int64_t c_vehicle_coal_island::get_total() const
 {
     return std::accumulate(amount.begin(), amount.end(), int64_t{0});
+}
+
+bool starts_full_of_coal(const c_scene_vehicle_component_steam& part)
+{
+    std::unordered_set<const c_scene_vehicle_component_steam*> members;
+    walk_couplings(
+        part, [&](const c_scene_vehicle_component_steam& member) { return members.insert(&member).second; },
+        follow_coal_coupling);
+    const auto is_hopper = [](const auto* member) { return member->is_hopper(); };
+    const auto has_room = [](const auto* member)
+    { return member->get_kind() == e_steam_kind::firebox || (member->is_hopper() && member->fill_fraction < 1); };
+    return std::ranges::any_of(members, is_hopper) && std::ranges::none_of(members, has_room);
 }
 
 void c_vehicle_coal_island::serialize(mm_archive& archive)

@@ -13,6 +13,7 @@
 
 class c_scene_vehicle_body;
 class c_scene_vehicle_component_modular_engine;
+class c_scene_vehicle_component_steam;
 class c_scene_vehicle_component_train;
 
 // Cylinders and their fittings, joined by "manifold" couplings.
@@ -76,6 +77,10 @@ struct c_vehicle_coal_island
     bool has_hopper = false;
     std::array<int32_t, material_count> amount = {};
 };
+
+// Returns whether the hoppers and ducts that are joined to the part leave no room when the vehicle spawns. Works in an
+// editor, too, where they have no store yet.
+bool starts_full_of_coal(const c_scene_vehicle_component_steam& part);
 
 struct c_vehicle_steam_piston_island
 {

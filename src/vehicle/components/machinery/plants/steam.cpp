@@ -432,6 +432,14 @@ bool c_scene_vehicle_component_steam::needs_shaft(uint32_t) const
     return std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; });
 }
 
+std::vector<mm_string> c_scene_vehicle_component_steam::list_build_faults() const
+{
+    std::vector<mm_string> faults = c_machinery_component::list_build_faults();
+    if (get_kind() == e_steam_kind::drill && !is_in_world() && starts_full_of_coal(*this))
+        faults.push_back("No room for ore in the hopper: set its Coal Level to 0");
+    return faults;
+}
+
 static mm_string describe_materials(const c_vehicle_coal_island& store)
 {
     mm_string text = mm_string::from_int(static_cast<int32_t>(store.get_total()), "\n%d") +
@@ -501,7 +509,9 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         text = "<0>" + text + describe_smelting(); // not in the color of the faults among a driver's alerts
         break;
     case e_steam_kind::drill:
-        if (read_bool(0) && is_in_empty_rock())
+        if (read_bool(0) && coal_island && coal_island->has_hopper && !has_room())
+            propulsion::append_fault(text, "The hopper is full\n<0>What you mine falls to the ground");
+        else if (read_bool(0) && is_in_empty_rock())
             propulsion::append_fault(text, "This rock is empty\n<0>Drill another one");
         break;
     default:

@@ -107,6 +107,7 @@ private:
     std::vector<c_vehicle_compartment*> touched_compartments; // at all of a boiler's sides
     float supplied_work = 0;                                  // a furnace's progress towards its next work tick
     mm_mat4d get_moving_part_pose() const override;
+    std::vector<mm_string> list_build_faults() const override;
     bool needs_pipe(uint32_t index) const override;
     bool needs_shaft(uint32_t index) const override;
     void update_firebox();
