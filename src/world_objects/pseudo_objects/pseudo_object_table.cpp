@@ -14,6 +14,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/world_side.h"
 #include "network/network_api.h"
+#include "physics/overlap_groups.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
@@ -233,7 +234,6 @@ static void thin_out_heaps(const mm_ring_queue<c_pseudo_object*>& live_objects, 
 {
     constexpr double cell_size = 4; // meters
     constexpr uint32_t most = 32, least = 16;
-    constexpr int32_t heap_group = INT32_MAX - 1; // climbers have the last one; those of vehicles count up from 1
     const auto get_cell = [](const c_pseudo_object& object)
     {
         const mm_vec3d cell = object.get_position() / cell_size;
@@ -251,8 +251,9 @@ static void thin_out_heaps(const mm_ring_queue<c_pseudo_object*>& live_objects, 
     for (const c_pseudo_object* const object : equipment)
     {
         mm_physics_scene_object* const body = object->live->movable->body;
-        const int32_t group =
-            counts[get_cell(*object)] > (body->overlap_group == heap_group ? least : most) ? heap_group : 0;
+        const int32_t group = counts[get_cell(*object)] > (body->overlap_group == heap_overlap_group ? least : most)
+                                  ? heap_overlap_group
+                                  : 0;
         if (body->overlap_group != group)
             physics.set_overlap_group(body, group);
     }
