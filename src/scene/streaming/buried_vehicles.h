@@ -7,7 +7,8 @@ class mm_network_api;
 struct c_stream_batch;
 
 // Puts the buried vehicles of a batch that is about to appear onto the ground above them, with what is on board. Checks
-// each vehicle once after a save was loaded. Call when the batch's tiles have their collision.
+// each vehicle once after a save was loaded, and once after setVehiclePosSafe has moved it. Call when the batch's tiles
+// have their collision.
 void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch);
 
 // The same for characters, creatures and loose objects. Call it after the vehicles are in place. Players who have just

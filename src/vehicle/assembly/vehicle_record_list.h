@@ -91,7 +91,7 @@ struct c_vehicle_record
     bool is_static = false;
     bool is_render_vehicle = true;
     bool is_first_spawn = true;
-    bool is_restored = false;       // from a save or moved by a script: its next load raises it from the ground
+    bool is_restored = false;       // from a save, or moved by setVehiclePosSafe: its next load raises it if buried
     bool is_reset = false;          // by a script: its next first spawn ignores the damage and fire in its file
     bool is_awaiting_reset = false; // start_as_new continues once it's loaded
     bool starts_at_rest = false;    // a script moved it: its next load drops the speed in its file

@@ -38,7 +38,7 @@ struct c_vehicle_hull_inputs
     mm_mat4d world_transform; // body space to world
     mm_vec3 center_of_mass;   // origin of the physics object, in body space
     mm_vec3 wind;             // m/s
-    mm_vec3 held_axis;        // wheels at rest hold the body along it, against wind and water; 0 if none do
+    mm_vec3 held_axis;        // a slow train's wheels hold the body along it, against wind and water; or 0
     bool is_hosted = false;   // the body floats inside another vehicle, on flat water at host_water_level
     float host_water_level = 0;
     mm_vec3 host_water_velocity; // that water moves along with its vehicle
