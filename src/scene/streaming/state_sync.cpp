@@ -10,10 +10,12 @@
 #include "scene/streaming/world_sync.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include <map>
 
 // Returns whether the object's copies are corrected by its state, not by motion snapshots.
 static bool is_corrected_by_state(const c_pseudo_object& object)
@@ -164,15 +166,45 @@ static void sync_tile_boxes(const c_scene& scene, mm_network_api& network)
     }
 }
 
+// ---- The states of vehicles. After each one, all vehicles wait for as long as its first part takes at the agreed
+// rate. The rest is a debt, for which only its own vehicle waits ----
+
+// Returns the size of the first part. It shrinks with the number of the owner's vehicles, so that many of them hold up
+// the others no longer than a few do.
+static uint32_t get_common_part(const c_vehicle_local_container& vehicles, const c_scene_vehicle& vehicle,
+                                uint32_t bytes)
+{
+    constexpr uint32_t max_bytes = 1024, max_bytes_per_owner = 2048; // the latter for one state of each vehicle
+    const auto has_same_owner = [key = vehicle.get_owner_key()](const auto& entry)
+    { return entry->is_ready() && entry->vehicle->get_owner_key() == key; };
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(vehicles.entries, has_same_owner));
+    return std::min({bytes, max_bytes, max_bytes_per_owner / count});
+}
+
+// The owners share the bytes evenly, however many large vehicles one of them has.
+static void pay_state_debts(const c_vehicle_local_container& vehicles, float bytes)
+{
+    std::map<uint64_t, std::vector<c_vehicle_local_container_entry*>> debtors; // by owner
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : vehicles.entries)
+        if (entry->has_state_debt())
+            debtors[entry->vehicle->get_owner_key()].push_back(entry.get());
+    for (const auto& [owner, own] : debtors)
+        for (c_vehicle_local_container_entry* const entry : own)
+            entry->state_debt -= bytes / static_cast<float>(debtors.size() * own.size());
+}
+
 void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t least_pause = 5; // updates
     constexpr uint32_t bytes_a_second = 512, bytes_a_second_per_vehicle = 64;
+    constexpr float least_debt_share = 0.25f; // of the rate; what the first parts don't use pays debts, too
 
     if (std::ranges::all_of(network.joined_peers, [](const mm_network_peer* peer) { return peer->is_loopback; }))
         return;
     sync_object_states(scene, network);
     sync_tile_boxes(scene, network);
+    const c_vehicle_local_container& vehicles = *scene.local_vehicles;
+    pay_state_debts(vehicles, debt_payment);
     if (state_sync_countdown > 0)
     {
         --state_sync_countdown;
@@ -181,6 +213,12 @@ void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
     uint32_t priority = 0;
     c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority);
     const uint32_t bytes = vehicle ? send_vehicle_state_delta(scene, *vehicle, network) : 0;
-    const uint32_t rate = bytes_a_second + bytes_a_second_per_vehicle * scene.local_vehicles->entries.size();
-    state_sync_countdown = std::max(least_pause, bytes * 60 / rate);
+    const uint32_t common = vehicle ? get_common_part(vehicles, *vehicle->vehicle, bytes) : 0;
+    if (vehicle)
+        vehicle->state_debt = static_cast<float>(bytes - common);
+    const float rate = // bytes per update
+        static_cast<float>(bytes_a_second + bytes_a_second_per_vehicle * vehicles.entries.size()) / ticks_per_second;
+    const float common_rate = get_state_debts(vehicles).empty() ? rate : rate * (1 - least_debt_share);
+    state_sync_countdown = max(least_pause, static_cast<uint32_t>(static_cast<float>(common) / common_rate));
+    debt_payment = rate - static_cast<float>(common) / static_cast<float>(state_sync_countdown + 1);
 }

@@ -26,6 +26,7 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
+#include <map>
 #include <unordered_map>
 
 namespace
@@ -430,15 +431,32 @@ void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_net
     }
 }
 
+std::map<uint64_t, float> get_state_debts(const c_vehicle_local_container& vehicles)
+{
+    std::map<uint64_t, float> debts;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : vehicles.entries)
+        if (entry->has_state_debt())
+            debts[entry->vehicle->get_owner_key()] += entry->state_debt;
+    return debts;
+}
+
 c_vehicle_local_container_entry* find_stalest_vehicle(const c_scene& scene, const mm_network_api& network,
                                                       uint32_t& priority)
 {
+    constexpr uint32_t pause_during_debts = 120; // ticks between two states of a vehicle; the rest pays the debts
+    constexpr float max_debt = 512 << 10; // bytes per owner; many huge states at once would hold up a narrow line
+    const std::map<uint64_t, float> debts = get_state_debts(*scene.local_vehicles);
+    const uint32_t least_age = debts.empty() ? 0 : pause_during_debts;
     c_vehicle_local_container_entry* stalest = nullptr;
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
     {
-        if (!entry->is_ready())
+        const uint32_t age = network.network_tick - entry->state_tick;
+        if (!entry->is_ready() || entry->has_state_debt() || age < least_age)
             continue;
-        const uint32_t own = get_state_weight(network, *entry->vehicle) * (network.network_tick - entry->state_tick);
+        if (const auto debt = debts.find(entry->vehicle->get_owner_key());
+            debt != debts.end() && debt->second > max_debt)
+            continue;
+        const uint32_t own = get_state_weight(network, *entry->vehicle) * age;
         if (own > priority)
         {
             priority = own;

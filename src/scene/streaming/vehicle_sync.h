@@ -9,8 +9,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 
 class c_scene;
+class c_vehicle_local_container;
 class mm_file_system;
 class mm_network_api;
 struct c_vehicle_local_container_entry;
@@ -25,8 +27,10 @@ bool is_loading_vehicles(const mm_network_peer& peer);
 // Answers some of the waiting requests for designs and states (see c_peer_vehicle). Call once per update.
 void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_network_api& network);
 
+// Returns the bytes that the vehicles in debt owe together, by owner. See c_vehicle_local_container_entry::state_debt.
+std::map<uint64_t, float> get_state_debts(const c_vehicle_local_container& vehicles);
 // Returns the vehicle whose state is most overdue, weighted by its distance to the players, and stores its priority.
-// Returns null if no vehicle exceeds `priority`.
+// Returns null if no vehicle exceeds `priority`. Leaves out those with a debt.
 c_vehicle_local_container_entry* find_stalest_vehicle(const c_scene& scene, const mm_network_api& network,
                                                       uint32_t& priority);
 // Sends the state delta to nearby peers. Returns the size of one delta in bytes.

@@ -50,6 +50,7 @@ private:
     uint32_t scan_countdown = 0;       // updates until the next search
     bool is_preparing_memory = false;  // one at a time, or saves would wait behind them on a slow machine
     uint32_t state_sync_countdown = 0; // updates until the next vehicle's state is sent
+    float debt_payment = 0;            // bytes per update, see c_vehicle_local_container_entry::state_debt
     float state_budget = 0;            // bytes of objects' states that may be sent
     static constexpr uint32_t updates_per_map_sync = 60; // in which the players' maps are refreshed
     uint32_t map_sync_counter = 0;

@@ -92,6 +92,7 @@ struct c_vehicle_local_container_entry
 
     bool is_ready() const;   // in the world, and with a body
     bool is_loading() const; // not in the world yet
+    bool has_state_debt() const { return state_debt > 0 && is_ready(); }
 
     uint32_t vehicle_id;
     e_vehicle_entry_state state = e_vehicle_entry_state::requested;
@@ -108,6 +109,7 @@ struct c_vehicle_local_container_entry
     bool is_reset = false;
 
     uint32_t state_tick = 0; // on the server: when its state was last sent
+    float state_debt = 0;    // on the server: bytes of that state that the vehicle must wait for before the next one
     mm_buffer state_buffer;  // on a client: the last state received, which is the base of the next delta
     std::shared_ptr<c_vehicle_sent_design> sent_design = std::make_shared<c_vehicle_sent_design>();
     std::unique_ptr<mm_archive> saved_state; // parsed by the load task, if there is one, for the server to apply

@@ -499,6 +499,109 @@ TEST_F(vehicles, players_with_different_states_share_the_next_one)
     }
 }
 
+// Every block of every vehicle changes all the time.
+TEST_F(vehicles_slow, large_states_delay_mainly_their_own_vehicles)
+{
+    constexpr uint32_t seconds = 120, car_side = 4, bytes_per_block = 11;
+    const auto cube = [](uint32_t side)
+    {
+        std::string blocks;
+        for (uint32_t i = 0; i < side * side * side; ++i)
+            blocks += part_at("01_block", static_cast<int>(i % side), static_cast<int>(i / side % side),
+                              static_cast<int>(i / side / side));
+        return vehicle_text({blocks});
+    };
+    struct row
+    {
+        uint32_t count, side; // of the builder's vehicles
+    };
+    rules.infinite_money = true;
+    mm_network_peer& builder = join(2, {});
+    builder.is_authorized = true;
+    spawn(cube(car_side));
+    const c_vehicle_local_container& vehicles = *scene.local_vehicles;
+    for (const row& row : {row{1, 10}, {8, 10}, {20, 5}})
+    {
+        SCOPED_TRACE(testing::Message() << row.count << " vehicles with a side of " << row.side);
+        for (uint32_t i = 1; i <= row.count; ++i)
+        {
+            send_spawn(builder, cube(row.side), {10, 5, 5.0 * i});
+            finish_jobs();
+        }
+        update_world(63);
+        ASSERT_EQ(vehicles.entries.size(), 1 + row.count);
+        for (const auto& entry : vehicles.entries)
+        {
+            ask<c_client_to_server_request_get_vehicle_data>(ada, entry->vehicle_id);
+            answer_requests();
+            ask<c_client_to_server_request_get_vehicle_state>(ada, entry->vehicle_id);
+            answer_requests();
+            ASSERT_TRUE(ada.find_loaded_vehicle(entry->vehicle_id)->has_baseline);
+        }
+        take<delta_event>(ada);
+
+        std::map<int32_t, uint32_t> counts; // of states by vehicle
+        uint32_t bytes = 0, pause = 0, longest_pause = 0;
+        for (uint32_t tick = 0; tick < 60 * seconds; ++tick)
+        {
+            for (const auto& entry : vehicles.entries)
+                for (const auto& component : entry->vehicle->bodies[0]->components)
+                    ++component->damage;
+            update_world(1);
+            longest_pause = std::max(longest_pause, ++pause);
+            for (const delta_event& sent : take<delta_event>(ada))
+            {
+                ++counts[sent.vehicle_id];
+                bytes += sent.state.size;
+                if (sent.vehicle_id == 1)
+                    pause = 0;
+            }
+        }
+        EXPECT_LT(longest_pause, 240u) << "of the car";
+        EXPECT_EQ(counts.size(), 1 + row.count) << "each one gets its turn";
+        EXPECT_TRUE(row.count > 1 || counts[2] > 1) << "and another one";
+        const uint32_t state_sizes =
+            bytes_per_block * (car_side * car_side * car_side + row.count * row.side * row.side * row.side);
+        EXPECT_LT(bytes, seconds * (512 + 64 * (1 + row.count)) + state_sizes);
+        while (vehicles.entries.size() > 1)
+        {
+            scene.vehicles->find_record(vehicles.entries.back()->vehicle_id)->remove_requested = true;
+            update_world(61);
+        }
+    }
+}
+
+TEST_F(vehicles, an_owner_sends_few_huge_states_at_once)
+{
+    rules.infinite_money = true;
+    mm_network_peer& builder = join(2, {});
+    builder.is_authorized = true;
+    spawn(vehicle_text({row_of_blocks(1)}));
+    for (const double z : {5, 10})
+    {
+        send_spawn(builder, vehicle_text({row_of_blocks(1)}), {10, 5, z});
+        finish_jobs();
+    }
+    update_world(63);
+    const auto& entries = scene.local_vehicles->entries;
+    ASSERT_EQ(entries.size(), 3u);
+    const auto get_waiting = [&](float debt)
+    {
+        for (const auto& entry : entries)
+            entry->state_tick = 0;
+        entries[1]->state_debt = debt;
+        update_world(60);
+        std::vector<uint32_t> waiting;
+        for (const auto& entry : entries)
+            if (entry->state_tick == 0)
+                waiting.push_back(entry->vehicle_id);
+        return waiting;
+    };
+    EXPECT_THAT(get_waiting(0), ElementsAre());
+    EXPECT_THAT(get_waiting(250'000), ElementsAre(2u));
+    EXPECT_THAT(get_waiting(1'000'000), ElementsAre(2u, 3u));
+}
+
 TEST_F(vehicles, spawns_are_limited_per_account)
 {
     rules.infinite_money = true;
