@@ -65,7 +65,8 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
          force_emitter_blade_physics_length=radius, force_emitter_blade_efficiency=efficiency,
          compartment_sample_pos=UP,
          nodes=[node_in(POWER, "Power", "The drive shaft.", side=DOWN)] +
-               [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1. Below 0, it pulls away from its mount.")] * has_pitch,
+               [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1. Above 0, it pushes toward its mount, as its yellow arrow shows. "
+                        "Below 0, it pulls away.")] * has_pitch,
          extra=[sounds(force_emitter=150) if has_pitch else sounds(low=30, mid=40, high=60)], **settings)
 
 
@@ -193,7 +194,8 @@ def make():
                "a boat no faster, but needs half the charge. It flips short boats over more easily: on such a motor, halve "
                "their throttle.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
-               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. "
+               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. The yellow arrow shows the thrust at a "
+               "pitch above 0. At speed it pulls much better than it pushes. "
                "Between the seat's throttle and the motors, put a Clamp from 0 to 1: in reverse, a plane falls. To take off, a light "
                "plane needs a gyro, Simple Wheels and two propellers, each on a Large Electric Motor. Place them level with the center "
                "of mass, which Display Options can show. If they are higher, they press the nose down.", 1,
