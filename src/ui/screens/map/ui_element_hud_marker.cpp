@@ -10,6 +10,17 @@ namespace
 {
 constexpr float marker_width = 0.0375f;
 
+// Returns how far a screen point is from the centre, or from the horizon ahead if that is nearer: a boat that is under
+// way raises its bow, and the pilot's eyes with it.
+float get_distance_from_course(const mm_vec2& point, const mm_camera& camera)
+{
+    constexpr float max_horizon = 0.6f; // above that, a label would leave the screen
+    const mm_vec3d level = {camera.forward.x, 0, camera.forward.z};
+    const float horizon = std::clamp(camera.project_to_screen(mat4d_get_translation(camera.transform) + level).y,
+                                     -max_horizon, max_horizon);
+    return std::hypot(point.x, point.y - std::clamp(point.y, std::min(horizon, 0.0f), std::max(horizon, 0.0f)));
+}
+
 struct c_marker_look
 {
     const char* disc = "circle";
@@ -54,7 +65,9 @@ void c_ui_element_hud_marker::init(mm_ui_draw_context& ui)
     icon = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width, centre, "waypoint", ui_color::light);
     c_ui_text_look label_look = ui_look::plain(centre);
     label_look.has_plate = true; // distant targets are in front of the pale horizon
-    label_text = &add<c_ui_element_text>(ui, {0, marker_width + 0.05f}, {0.8f, 0}, centre, label, label_look);
+    // The waypoint is often at the mission, whose label is above it.
+    const float label_y = (marker_width + 0.05f) * (kind == waypoint_kind ? -1.0f : 1.0f);
+    label_text = &add<c_ui_element_text>(ui, {0, label_y}, {0.8f, 0}, centre, label, label_look);
     configure(ui, kind, label);
 }
 
@@ -74,6 +87,8 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
                                     float seconds)
 {
     constexpr float frame = 0.9f, label_radius = 0.2f, fade_per_tick = 0.1f;
+    // A fainter label is a grey box without a text.
+    constexpr float min_label_alpha = 0.8f, min_fading_alpha = 0.4f;
     const mm_vec3d way = target - mat4d_get_translation(camera.transform);
     const auto distance = static_cast<float>(std::sqrt(vec3d_dot(way, way)));
     mm_vec2 point = camera.project_to_screen(target);
@@ -91,16 +106,17 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
 
     const c_marker_look look = get_marker_look(kind);
     const float near_squared = look.near_distance * look.near_distance;
-    const float centre_alpha = std::clamp(2 - 2 * std::hypot(point.x, point.y) / label_radius, 0.0f, 1.0f);
+    const float centre_alpha = std::clamp(2 - 2 * get_distance_from_course(point, camera) / label_radius, 0.0f, 1.0f);
     const float distance_alpha = std::clamp(
         (distance * distance - near_squared) / (look.far_distance * look.far_distance - near_squared), 0.0f, 1.0f);
     if (std::max(centre_alpha, label_alpha) > 0.01f) // also while it fades
         label_text->set_text(ui, label + " (" + format_distance(distance) + ")");
     const float faded = 1 - std::pow(1 - fade_per_tick, seconds * ticks_per_second);
     icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * faded;
-    label_alpha += (centre_alpha - label_alpha) * faded;
+    const float new_label_alpha = centre_alpha > 0 ? std::lerp(min_label_alpha, 1.0f, centre_alpha) : 0;
+    label_alpha += (new_label_alpha - label_alpha) * faded;
     const auto opacity = static_cast<uint8_t>(icon_alpha * 255);
     set_all_visible(ui, look.disc_color.a == 0 ? uint8_t{0} : opacity, {arrow, background});
     icon->set_visible(ui, opacity);
-    label_text->set_visible(ui, static_cast<uint8_t>(label_alpha * 255));
+    label_text->set_visible(ui, label_alpha < min_fading_alpha ? uint8_t{0} : static_cast<uint8_t>(label_alpha * 255));
 }
