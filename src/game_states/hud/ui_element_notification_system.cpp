@@ -13,6 +13,7 @@
 static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
 static constexpr float max_stack_height = 1.25f; // up to the clock
 static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485, card_burst_updates = 60;
+static constexpr uint32_t min_paced_updates = 15; // between notifications that follow each other, as in a countdown
 
 c_card_style get_card_style(int32_t kind)
 {
@@ -128,6 +129,15 @@ static bool is_problem(int32_t kind)
     return kind == notification_warning || kind == notification_failure;
 }
 
+// Problems and lists of rewards stay for their whole time.
+uint32_t c_ui_element_notification::get_reading_time() const
+{
+    constexpr uint32_t first_updates = 120, updates_per_letter = 4;
+    if (is_problem(kind) || !rows.empty())
+        return card_leaving_age;
+    return std::min(first_updates + updates_per_letter * (title.length() + body.length()), card_leaving_age);
+}
+
 // Rewards and missions stay apart: two equal ones are twice the money.
 bool c_ui_element_notification::is_repeated_by(const mm_string& new_title, const mm_string& new_body,
                                                int32_t new_kind) const
@@ -156,6 +166,8 @@ void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui,
         add_child(ui, std::make_unique<c_ui_element_notification>(title, text, kind, std::move(rows), count));
     card.age = age;
     card.arrival = update_count;
+    card.is_paced = std::ranges::all_of(cards, [&](const c_ui_element_notification* other)
+                                        { return update_count - other->arrival >= min_paced_updates; });
     const auto get_stack_height = [&]
     {
         float height = 0;
@@ -228,9 +240,11 @@ void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
     if (const auto done = std::ranges::find_if(cards, is_done); done != cards.end())
         remove_card(ui, done);
     float slot_y = 0;
+    bool is_waited_for = false; // by a notification that has no space and didn't come in a burst
     for (c_ui_element_notification* card : cards)
     {
         ease_towards(card->position.y, slot_y);
+        is_waited_for |= card->is_paced && card->age == 0 && slot_y + card->size.y > max_stack_height;
         slot_y += card->size.y + card_gap;
         if (find_picture)
             card->add_pictures(ui, find_picture);
@@ -250,5 +264,7 @@ void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
         card->position.x = (1 - shown) * card_width;
         card->set_visible(ui, static_cast<uint8_t>(shown * 255));
     }
+    if (is_waited_for && cards.front()->age >= cards.front()->get_reading_time())
+        cards.front()->age = std::max(cards.front()->age, card_leaving_age + 1);
     c_ui_element_composite_ext::update(ui);
 }

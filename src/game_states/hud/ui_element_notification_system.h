@@ -1,6 +1,7 @@
 // The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time. Those that
 // find no space wait, except problems, which often answer what the player has just done: older cards make space for
-// them. A problem that is reported again while its card is there is counted on it.
+// them. If notifications follow each other, as in a countdown, short ones leave as soon as they could be read. A
+// problem that is reported again while its card is there is counted on it.
 #pragma once
 
 #include <functional>
@@ -51,10 +52,12 @@ public:
     void add_pictures(mm_ui_draw_context& ui, const c_component_picture_finder& find);
 
     bool is_repeated_by(const mm_string& new_title, const mm_string& new_body, int32_t new_kind) const;
+    uint32_t get_reading_time() const; // The age at which it may leave for the next one.
 
-    const uint32_t count; // Of equal notifications, which the title shows.
-    uint32_t age = 0;     // In updates, without those in which it waits.
-    uint32_t arrival = 0; // The system's update count when it was posted.
+    const uint32_t count;  // Of equal notifications, which the title shows.
+    uint32_t age = 0;      // In updates, without those in which it waits.
+    uint32_t arrival = 0;  // The system's update count when it was posted.
+    bool is_paced = false; // It came well after the one before it, not in a burst.
 
 private:
     struct missing_picture

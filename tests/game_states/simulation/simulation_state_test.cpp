@@ -357,6 +357,32 @@ TEST_F(in_game, notification_without_space_waits_for_older_ones)
     EXPECT_LT(cards.back()->age, 120u);
 }
 
+TEST_F(in_game, countdown_appears_in_time_and_only_short_notifications_leave_for_it)
+{
+    const auto& cards = view().hud->notifications->get_cards();
+    const auto count_down = [&](const std::string& text)
+    {
+        uint32_t max_delay = 0;
+        for (const char* const title : {"5", "4", "3", "2", "1", "GO!"})
+        {
+            apply(c_event_logic_to_game_notification{title, text.c_str(), notification_new_mission});
+            for (uint32_t i = 1; i <= 60; ++i)
+            {
+                wait(1);
+                if (!cards.back()->is_visible)
+                    max_delay = std::max(max_delay, i);
+            }
+        }
+        return max_delay;
+    };
+    EXPECT_LT(count_down("Race"), 25u);
+    wait(600);
+    EXPECT_TRUE(cards.empty());
+    EXPECT_EQ(count_down("This takes a while to read, so it stays as long as it does without any others behind it, "
+                         "even if they come one after the other."),
+              60u);
+}
+
 TEST_F(in_game, endless_notifications_stay_readable_and_end_soon_after_the_last)
 {
     const auto& cards = view().hud->notifications->get_cards();
