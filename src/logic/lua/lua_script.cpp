@@ -403,6 +403,15 @@ void raise_script_error(lua_State* lua, const mm_string& message)
     std::abort(); // luaL_error never returns but is not declared noreturn
 }
 
+mm_string get_called_name(lua_State* lua)
+{
+    lua_Debug called = {};
+    if (lua_getstack(lua, 0, &called))
+        lua_getinfo(lua, "n", &called);
+    const bool is_known = called.name && called.name != std::string_view("?"); // unknown after server[name]()
+    return is_known ? called.name : "the function";
+}
+
 int32_t get_calling_line(lua_State* lua)
 {
     lua_Debug place = {};
@@ -443,19 +452,24 @@ float read_lua_float(lua_State* lua, int32_t index)
     return static_cast<float>(lua_tonumber(lua, index));
 }
 
+[[noreturn]] static void raise_matrix_error(lua_State* lua, const mm_string& message)
+{
+    raise_script_error(lua, message + " (in " + get_called_name(lua) + ")");
+}
+
 mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
 {
     if (lua_isnil(lua, index))
-        raise_script_error(lua, "matrix was nil");
+        raise_matrix_error(lua, "matrix was nil");
     if (!lua_istable(lua, index))
-        raise_script_error(lua, "bad matrix input type: " + mm_string::from_int(lua_type(lua, index), "%d"));
+        raise_matrix_error(lua, "bad matrix input type: " + mm_string::from_int(lua_type(lua, index), "%d"));
     mm_mat4d matrix;
     luaL_checkstack(lua, 4, nullptr);
     lua_pushvalue(lua, index);
     // Other elements may be missing, but three numbers in a row are a position. A colon in the text would cost the
     // players its line number.
     if (lua_rawlen(lua, -1) == 3)
-        raise_script_error(lua, "bad matrix of three numbers; for a position, use matrix.translation(x, y, z)");
+        raise_matrix_error(lua, "bad matrix of three numbers; for a position, use matrix.translation(x, y, z)");
     for (lua_pushnil(lua); lua_next(lua, -2); lua_pop(lua, 1))
     {
         c_lua_script& script = c_lua_script::get_script(lua);
@@ -465,7 +479,7 @@ mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
         if (!lua_isnumber(lua, -1))
         {
             const char* const text = lua_tostring(lua, -1);
-            raise_script_error(lua, mm_string("bad value in matrix: ") + (text ? text : ""));
+            raise_matrix_error(lua, mm_string("bad value in matrix: ") + (text ? text : ""));
         }
         lua_pushvalue(lua, -2); // lua_tostring would modify the key that lua_next needs
         const char* const key = lua_tostring(lua, -1);

@@ -192,6 +192,9 @@ mm_string find_lua_syntax_error(const mm_string& script);
 // Raises a Lua error, prefixed with the script line that called the native function.
 [[noreturn]] void raise_script_error(lua_State* lua, const mm_string& message);
 
+// Returns the name by which the script called the running native function, such as "getPlayerPos".
+mm_string get_called_name(lua_State* lua);
+
 // Returns the script line that called the running function, or the current line if it has no Lua caller.
 int32_t get_calling_line(lua_State* lua);
 

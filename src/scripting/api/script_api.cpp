@@ -6,15 +6,30 @@
 #include "scripting/api/server_functions.h"
 #include "scripting/host/playlist_lua_script.h"
 
+#include <initializer_list>
 #include <optional>
 
 #include <lauxlib.h>
 #include <lua.h>
 
+// The text has no colon, which would cost the players the number of the line.
+[[noreturn]] static void raise_wrong_argument_count(lua_State* lua, std::initializer_list<int> accepted)
+{
+    mm_string counts;
+    for (const int& count : accepted)
+    {
+        if (!counts.empty())
+            counts += &count + 1 == accepted.end() ? " or " : ", ";
+        counts += mm_string::from_int(count, "%d");
+    }
+    raise_script_error(lua, "Wrong number of args (" + get_called_name(lua) + " takes " + counts + ", not " +
+                                mm_string::from_int(lua_gettop(lua), "%d") + ")");
+}
+
 void require_argument_count(lua_State* lua, int count)
 {
     if (lua_gettop(lua) != count)
-        raise_script_error(lua, "Wrong number of args");
+        raise_wrong_argument_count(lua, {count});
 }
 
 static int addon_debug_log(lua_State* lua)
@@ -67,7 +82,7 @@ template <int (*function)(const c_script_call&), int... counts> static int call_
     ++static_cast<c_playlist_lua_script&>(c_lua_script::get_script(lua)).server_calls;
     const c_script_call call(lua);
     if (((counts != any_argument_count && counts != call.count) && ...))
-        raise_script_error(lua, "Wrong number of args");
+        raise_wrong_argument_count(lua, {counts...});
     return function(call);
 }
 

@@ -30,9 +30,9 @@ TEST(lua_script, matrices_pass_column_by_column)
     moved.matrix[12] = 7;
     EXPECT_TRUE(script.call_function("check", {moved})) << script.errors.back().c_str();
 
-    const char* const failures[][2] = {{"matrix.copy(nil)", " 1: matrix was nil"},
-                                       {"matrix.copy(true)", " bad matrix input type: 1"},
-                                       {"matrix.copy({1, 'x'})", " bad value in matrix: x"}};
+    const char* const failures[][2] = {{"matrix.copy(nil)", " 1: matrix was nil (in copy)"},
+                                       {"matrix.copy(true)", " bad matrix input type: 1 (in copy)"},
+                                       {"matrix.copy({1, 'x'})", " bad value in matrix: x (in copy)"}};
     for (const auto& [source, message] : failures)
     {
         EXPECT_FALSE(script.run_source(source));

@@ -51,13 +51,19 @@ TEST(addon_api, computes_with_matrices)
         {"turned(m.rotationToFaceXZ(-3, 4), 0, 0, 1)", "-0.600 0.000 0.800"},
         {"turned(m.rotationToFaceXZ(3, -4), 0, 0, 1)", "0.600 0.000 -0.800"},
         {"#m.invert({0, [6] = 0})", "16"},
-        {"m.multiply(m.identity())", "error: 1: Wrong number of args"},
-        {"m.position(nil)", "error: 1: matrix was nil"},
-        {"m.position('x')", "error: bad matrix input type: 4"},
-        {"m.position({1, 'x'})", "error: bad value in matrix: x"},
+        {"m.multiply(m.identity())", "error: 1: Wrong number of args (multiply takes 2, not 1)"},
+        {"m.position(nil)", "error: 1: matrix was nil (in position)"},
+        {"m.position('x')", "error: bad matrix input type: 4 (in position)"},
+        {"m.position({1, 'x'})", "error: bad value in matrix: x (in position)"},
         {"m.position({1, 2, 3})",
-         "error: 1: bad matrix of three numbers; for a position, use matrix.translation(x, y, z)"},
-        {"debug.log()", "error: 1: Wrong number of args"}};
+         "error: 1: bad matrix of three numbers; for a position, use matrix.translation(x, y, z) (in position)"},
+        {"debug.log()", "error: 1: Wrong number of args (log takes 1, not 0)"},
+        {"m['identity' .. ''](1)", "error: 1: Wrong number of args (the function takes 0, not 1)"},
+        {"server.getMapID(1)", "error: 1: Wrong number of args (getMapID takes 0, not 1)"},
+        {"server.getCharacterData()", "error: 1: Wrong number of args (getCharacterData takes 1, not 0)"},
+        {"server.addMapObject(1)", "error: 1: Wrong number of args (addMapObject takes 13 or 17, not 1)"},
+        {"server.setVehicleKeypad(1, 'pad')",
+         "error: 1: Wrong number of args (setVehicleKeypad takes 3, 4, 5 or 6, not 2)"}};
     for (const auto& [expression, result] : cases)
         EXPECT_EQ(addon.evaluate(expression), result) << expression;
 }

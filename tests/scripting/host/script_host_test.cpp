@@ -148,7 +148,7 @@ TEST_F(script_host, a_failed_callback_costs_one_tick_and_the_next_player_reads_a
     g_is_dedicated_server = player.is_loopback = true;
     EXPECT_THAT(tick(), IsEmpty());
     g_is_dedicated_server = player.is_loopback = false;
-    EXPECT_THAT(tick(), ElementsAre("data/missions/test| 2: Wrong number of args"));
+    EXPECT_THAT(tick(), ElementsAre("data/missions/test| 2: Wrong number of args (identity takes 0, not 1)"));
     EXPECT_THAT(tick(), IsEmpty());
     EXPECT_EQ(failing.evaluate("ticks"), "2");
     EXPECT_EQ(other.evaluate("ticks"), "3");

@@ -47,7 +47,7 @@ TEST_F(server_functions, players_and_administration)
            {"removeAdmin(1) removeAuth(1)", "getPlayers()[2].admin, getPlayers()[2].auth", "false false"},
            {"setTutorial(true)", "getTutorial(), getVideoTutorial(), isDev()", "true true true"},
            {"", "despawnObject(p.object_id, true), setCharacterTooltip(p.object_id, 'x')", "true false"},
-           {"", "notify(1, 'a', 'b')", "error: 1: Wrong number of args"}});
+           {"", "notify(1, 'a', 'b')", "error: 1: Wrong number of args (notify takes 4, not 3)"}});
     run("other = spawnCharacter(at(5, 0, 5))");
     EXPECT_EQ(scene.dynamics->objects.back()->parent_mission_path, "data/missions/test");
     scene.dynamics->objects.back()->char_network_peer_id = 1; // as saved in an earlier session
