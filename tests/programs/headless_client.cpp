@@ -23,6 +23,7 @@
 // SIGINT, SIGTERM and SIGHUP do the same as "quit".
 #include <atomic>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
@@ -552,6 +553,12 @@ int main(int argc, char** argv)
     if (argc < 4)
     {
         std::printf("usage: headless_client [HOST:]PORT FOLDER NAME [PASSWORD]\n");
+        return 2;
+    }
+    std::error_code error;
+    if (!std::filesystem::is_directory("rom", error))
+    {
+        std::printf("The game data is missing: start headless_client in the folder that contains \"rom\"\n");
         return 2;
     }
     watch_stop_signals();

@@ -128,9 +128,12 @@ TEST(server, refuses_to_start_and_says_why)
     const std::filesystem::path project_folder = std::filesystem::current_path();
     std::filesystem::current_path(folder.path);
     running_program without_data({server, "+server_dir", folder.path});
+    running_program player_without_data({"headless_client", "25564", folder.path, "Ada"});
     std::filesystem::current_path(project_folder);
     EXPECT_TRUE(without_data.prints("The game data is missing"));
     EXPECT_EQ(without_data.wait(), 1);
+    EXPECT_TRUE(player_without_data.prints("The game data is missing"));
+    EXPECT_EQ(player_without_data.wait(), 2);
 }
 
 TEST(server_slow, shows_its_status_on_a_terminal_and_does_not_race_after_a_stall)
