@@ -15,6 +15,8 @@
 #include "scene/streaming/stream_search.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -51,7 +53,12 @@ std::optional<buried_vehicle> examine(const c_scene& scene, c_vehicle_record& re
 {
     constexpr int32_t intervals = 4; // on each axis of the area that it covers
     constexpr double clearance = 0.2;
-    const mm_vec3d center = record.get_position();
+    mm_vec3d center = record.get_position();
+    if (record.is_first_spawn) // its bounds aren't known yet, and its position is the origin of its voxel grid
+    {
+        record.entry->vehicle->get_bounds(record.bounds);
+        center = record.transform * ((record.bounds.min + record.bounds.max) * 0.5);
+    }
     const std::optional<double> ground = find_ground(scene, center);
     if (!ground)
         return {};
@@ -109,6 +116,8 @@ void raise_group(const c_scene& scene, const c_stream_batch& batch, const std::v
         vehicle.record->transform = vehicle.upright;
         mm_vec3d& position = vehicle.record->transform.columns[3].xyz;
         position.y += lift;
+        if (vehicle.record->is_first_spawn) // others are moved to their records once they are built
+            vehicle.record->entry->vehicle->transform = vehicle.record->transform;
         log_line("Vehicle %u was inside the ground at x %.0f m, z %.0f m. It was raised by %.1f m.", vehicle.record->id,
                  position.x, position.z, lift);
     }
@@ -122,8 +131,8 @@ void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch)
     {
         c_vehicle_record* const record = scene.vehicles->find_record(id);
         const c_pseudo_data_tile* const tile = record ? scene.tiles->find_tile_at(record->get_position()) : nullptr;
-        if (!tile || !tile->is_simulating() || !std::exchange(record->is_restored, false) || record->is_static ||
-            record->is_first_spawn || record->is_awaiting_reset)
+        if (!tile || !tile->is_simulating() || record->is_static || record->is_awaiting_reset || !record->entry ||
+            record->entry->vehicle->load_failed || !std::exchange(record->is_restored, false))
             continue;
         if (const std::optional<buried_vehicle> found = examine(scene, *record))
             buried.push_back(*found);

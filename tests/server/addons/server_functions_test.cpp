@@ -15,6 +15,8 @@
 #include "physics/physics_scene_object.h"
 #include "serialisation/game_data.h"
 #include "support/http_listener.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "wildlife/creatures/creature.h"
@@ -605,6 +607,23 @@ TEST_F(server_functions_on_islands_slow, moved_vehicles_find_room_on_the_same_gr
     EXPECT_EQ(evaluate("is_there, is_beside, y > 5, other_y > 5"), "false true true true") << "inside the hill";
     EXPECT_EQ(evaluate("isLocationClear(at(6, 1, -50), 5, 5, 14), isLocationClear(at(3, 2, -50), 5, 5, 14)"),
               "true false");
+}
+
+TEST_F(server_functions_on_islands_slow, vehicles_moved_safely_into_the_hill_before_their_first_load_appear_on_top)
+{
+    write_vehicle("plank", row_of_blocks(12));
+    const auto is_hill_loaded = [&] { return scene.tiles->find_tile_at({-10, 0, 150})->is_simulating(); };
+    run("setPlayerPos(1, at(0, 5, 9000))");
+    ASSERT_TRUE(wait_until([&] { return !is_hill_loaded(); }));
+    run(R"lua(
+        safe, taken_as_given = spawnVehicle(at(0, 90, 8000), 'plank'), spawnVehicle(at(30, 5, 150), 'plank')
+        has_moved = setVehiclePosSafe(safe, at(-10, 5, 150))
+        setPlayerPos(1, at(10, 5, 10))
+    )lua");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(safe) and getVehicleSimulating(taken_as_given)"));
+    session.run(60);
+    EXPECT_EQ(evaluate("has_moved, (getVehiclePos(safe))[14] > 15, (getVehiclePos(taken_as_given))[14] < 6"),
+              "true true true");
 }
 
 // Herds dispersed over the whole island within minutes.

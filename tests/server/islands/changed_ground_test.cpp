@@ -11,6 +11,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -58,6 +59,7 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
     c_pseudo_object& absent =
         get_scene().dynamics->spawn_character(make_rigid_transform({-40, 3, 150}, {}), e_char_type::player, 0, 0, {});
     absent.char_steam_id = 11;
+    const uint32_t unloaded = session.place_vehicle(make_rigid_transform({-25, 5, 150}, {}), slab);
     session.server.save();
 
     const captured_log log;
@@ -66,6 +68,7 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
     session.join(10);
     for (const parked& vehicle : vehicles)
         ASSERT_TRUE(session.run_until_loaded(vehicle.id));
+    ASSERT_TRUE(session.run_until_loaded(unloaded));
     session.run(300);
     for (const parked& vehicle : vehicles)
     {
@@ -86,6 +89,8 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
         const std::string line = "Vehicle " + std::to_string(vehicle.id) + " was inside the ground";
         EXPECT_EQ(log.text().find(line) != std::string::npos, vehicle.is_buried) << log.text();
     }
+    const mm_vec3d& first_place = get_scene().vehicles->find_record(unloaded)->get_position();
+    EXPECT_NEAR(first_place.y - get_height(first_place), 0.5, 0.6) << "a vehicle that had never been loaded";
     const mm_vec3d& cargo = get_scene().dynamics->find_object(crate)->get_position();
     EXPECT_GT(cargo.y, get_height(cargo)) << "what was on board comes along";
     const mm_vec3d& found = get_scene().dynamics->find_object(lost)->get_position();
