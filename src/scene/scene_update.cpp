@@ -342,7 +342,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         list_distant_vehicles(*this);
     ropes->update(*physics, *ocean, local_vehicles->hulls);
     if (g_is_server)
+    {
         collision_log->update(*this, network, contacts->get_collisions());
+        collision_log->update_players(*this, network, contacts->take_hit_characters());
+    }
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
     if (g_is_server)

@@ -58,7 +58,7 @@ static void take_vehicle_contacts(const c_scene& scene, c_scene_object_creature&
             continue;
         if (contact.kind == e_contact_effect::blade)
         {
-            const float strength = inverse_lerp_clamped(std::abs(contact.value), 2.0f, 10.0f);
+            const float strength = inverse_lerp_clamped(std::abs(contact.value), contact.harmless_blade_speed, 10.0f);
             creature.direct_damage -= 1000 * strength * strength;
         }
         else if (contact.kind == e_contact_effect::injury)

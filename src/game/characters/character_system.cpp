@@ -371,7 +371,7 @@ void c_character_system::apply_vehicle_contacts(const c_scene& scene)
         float& impact = character->damage_rates[damage_rate_impact];
         if (contact.kind == e_contact_effect::blade)
         {
-            const float strength = inverse_lerp_clamped(std::abs(contact.value), 2.0f, 10.0f);
+            const float strength = inverse_lerp_clamped(std::abs(contact.value), contact.harmless_blade_speed, 10.0f);
             impact = min(impact, -10000 * strength * strength);
         }
         else if (contact.kind == e_contact_effect::injury)

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 #include "scene/contacts/vehicle_impacts.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 // Returns null for a vehicle that isn't in the world.
 static const c_scene_vehicle* find_vehicle(const c_scene& scene, uint32_t id)
@@ -80,4 +84,48 @@ void c_collision_log::update(const c_scene& scene, mm_network_api& network,
             report(watch, effect);
     }
     std::erase_if(watches, [](const c_watch& watch) { return watch.ticks >= max_ticks; });
+}
+
+// Ignores the unmanned vehicles of the world, and those whose crew the victim has joined.
+static bool is_to_blame(const c_attacker& causer, uint64_t victim_account)
+{
+    return (causer.account != 0 || causer.is_manned()) && std::ranges::count(causer.crew, victim_account) == 0;
+}
+
+// Players report their health themselves, so that a wound may show here a little before the contact. Somebody who is
+// thrown into the air is only wounded when they land.
+void c_collision_log::update_players(const c_scene& scene, mm_network_api& network,
+                                     const std::set<std::pair<uint32_t, uint32_t>>& hit_characters)
+{
+    constexpr uint32_t max_report_lead = 60, max_flight = 180; // ticks
+    const uint32_t now = network.network_tick;
+
+    std::set<std::pair<uint32_t, uint32_t>> contacts = hit_characters;
+    for (const c_vehicle_contact_effect& effect : scene.local_vehicles->contact_effects)
+        if (const c_physics_user_record* const owner = effect.object->owner;
+            owner && owner->kind == e_physics_user::character && effect.is_harmful())
+            contacts.insert({owner->object_id, effect.vehicle_id});
+    for (const auto& contact : contacts)
+    {
+        const auto [hit, is_new] = hits.try_emplace(contact);
+        hit->second.network_tick = now;
+        if (is_new)
+            hit->second.causer = find_attacker(scene, network, contact.second);
+    }
+    std::erase_if(hits, [&](const auto& hit) { return now - hit.second.network_tick > max_flight; });
+
+    std::map<uint32_t, c_player_health> previous = std::exchange(players, {});
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        if (!object->get_character() || object->char_steam_id == UINT64_MAX)
+            continue;
+        c_player_health& player = players[object->id] = previous[object->id];
+        if (object->pseudo_health < std::exchange(player.health, object->pseudo_health))
+            player.wound_tick = now;
+        if (!player.wound_tick || now - *player.wound_tick > max_report_lead)
+            continue;
+        for (auto hit = hits.lower_bound({object->id, 0}); hit != hits.end() && hit->first.first == object->id; ++hit)
+            if (!std::exchange(hit->second.is_logged, true) && is_to_blame(hit->second.causer, object->char_steam_id))
+                log_attack(scene, network, hit->second.causer, *object);
+    }
 }

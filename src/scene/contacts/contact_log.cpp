@@ -100,6 +100,8 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
         if (!a || !b)
             continue;
         add_touching_vehicles(contact);
+        add_hit_character(contact.a, contact.b);
+        add_hit_character(contact.b, contact.a);
         if (a->kind == e_physics_user::lava || b->kind == e_physics_user::lava)
             touch_lava(objects, vehicles, a->kind == e_physics_user::lava ? contact.b : contact.a,
                        a->kind == e_physics_user::lava ? *a : *b, world_tick + 4 * contact.index);
@@ -119,6 +121,14 @@ void c_contact_log::add_touching_vehicles(const c_physics_contact& contact)
     const mm_physics_scene_object &a = *contact.a.object, &b = *contact.b.object;
     if (contact.index == 0 && is_mobile(a) && is_mobile(b) && a.owner->id != b.owner->id)
         touching_vehicles.insert(std::minmax({a.owner->id, b.owner->id}));
+}
+
+void c_contact_log::add_hit_character(const c_physics_contact::side& character, const c_physics_contact::side& other)
+{
+    if (character.object->owner->kind != e_physics_user::character)
+        return;
+    if (const uint32_t vehicle_id = find_vehicle_that_hits(character, other); vehicle_id != 0)
+        hit_characters.insert({character.object->owner->object_id, vehicle_id});
 }
 
 static bool is_settling(const c_pseudo_object_table& objects, const c_physics_user_record& owner)

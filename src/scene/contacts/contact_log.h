@@ -34,6 +34,9 @@ public:
     // Returns the ids of the movable vehicles that have touched each other since the last call, the lower id first.
     std::set<std::pair<uint32_t, uint32_t>> take_touching_vehicles() { return std::exchange(touching_vehicles, {}); }
 
+    // Returns the characters that vehicles have run into since the last call, each with the vehicle's id.
+    std::set<std::pair<uint32_t, uint32_t>> take_hit_characters() { return std::exchange(hit_characters, {}); }
+
     // Sends the collected damage and effects to the players, who apply them, and clears the lists.
     void broadcast(mm_network_api& network);
 
@@ -55,12 +58,14 @@ private:
                     const c_physics_contact::side& victim, const c_physics_user_record& lava, uint32_t contact_tick);
     void burn(const c_pseudo_object& object, bool is_character, float amount);
     void add_touching_vehicles(const c_physics_contact& contact);
+    void add_hit_character(const c_physics_contact::side& character, const c_physics_contact::side& other);
     void run_into(const c_pseudo_object_table& objects, const c_physics_contact& contact);
 
     std::vector<c_physics_contact> contacts; // reuses its storage between ticks
     uint32_t substep_count = 0;
     c_vehicle_impacts vehicle_impacts;
     std::set<std::pair<uint32_t, uint32_t>> touching_vehicles;
+    std::set<std::pair<uint32_t, uint32_t>> hit_characters;
     mm_ring_queue<character_damage> damage;
     mm_ring_queue<effect> effects;
 };

@@ -56,16 +56,19 @@ float get_closing_speed(const c_physics_contact& contact)
     return get_approach_speed(contact.a) + get_approach_speed(contact.b);
 }
 
+bool is_vehicle(const c_physics_contact::side& side)
+{
+    return is_owned_by(side, e_physics_user::vehicle_body) || is_owned_by(side, e_physics_user::component);
+}
+
 // Returns the id of the other side's vehicle if that ran into this one, or else this one's. In a head-on collision,
 // each ran into the other.
 uint32_t find_causer(const c_physics_contact::side& own, const c_physics_contact::side& other)
 {
     constexpr float min_share = 0.25f; // of the closing speed
-    const bool is_vehicle =
-        is_owned_by(other, e_physics_user::vehicle_body) || is_owned_by(other, e_physics_user::component);
     const float speed = get_approach_speed(other);
-    return is_vehicle && speed > min_share * (speed + get_approach_speed(own)) ? other.object->owner->id
-                                                                               : own.object->owner->id;
+    return is_vehicle(other) && speed > min_share * (speed + get_approach_speed(own)) ? other.object->owner->id
+                                                                                      : own.object->owner->id;
 }
 
 // Returns the mass of the lighter object, ignoring static ones.
@@ -80,7 +83,7 @@ const c_scene_vehicle_body* find_vulnerable_body(const c_vehicle_local_container
                                                  const c_physics_contact::side& side)
 {
     constexpr uint32_t settling_updates = 300;
-    if (!is_owned_by(side, e_physics_user::vehicle_body) && !is_owned_by(side, e_physics_user::component))
+    if (!is_vehicle(side))
         return nullptr;
     const c_physics_user_record& owner = *side.object->owner;
     const c_scene_vehicle* const vehicle = vehicles.find_vehicle(owner.id);
@@ -110,6 +113,15 @@ bool is_burning_there(const c_vehicle_local_container& vehicles, const c_physics
 }
 
 } // namespace
+
+uint32_t find_vehicle_that_hits(const c_physics_contact::side& character, const c_physics_contact::side& other)
+{
+    constexpr float min_speed = 5; // m/s; slower vehicles push players without harm
+    const float speed = get_approach_speed(other);
+    return is_vehicle(other) && speed > min_speed && speed + get_approach_speed(character) > min_speed
+               ? other.object->owner->id
+               : 0;
+}
 
 void c_vehicle_impacts::add(const c_physics_contact& contact)
 {

@@ -35,6 +35,9 @@ struct c_vehicle_collision
     bool is_heavy = false;  // It dents even solid blocks.
 };
 
+// Returns the id of the vehicle that runs into the character, or 0 if that is another object or hardly moves.
+uint32_t find_vehicle_that_hits(const c_physics_contact::side& character, const c_physics_contact::side& other);
+
 class c_vehicle_impacts
 {
 public:

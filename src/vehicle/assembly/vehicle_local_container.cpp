@@ -383,7 +383,8 @@ void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_bo
             component->collect_contacts(contacts);
         for (const c_component_contact& contact : contacts)
             if (contact.object && contact.object->owner)
-                contact_effects.push_back({static_cast<e_contact_effect>(list), contact.object, contact.value});
+                contact_effects.push_back(
+                    {static_cast<e_contact_effect>(list), contact.object, contact.value, body.vehicle->vehicle_id});
     }
 }
 

@@ -5,6 +5,7 @@
 // what each update hands to "vehicle_tick" and "vehicle_logic".
 #pragma once
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -133,9 +134,13 @@ struct c_vehicle_contact_effect
 {
     e_contact_effect kind = e_contact_effect::blade;
     mm_physics_scene_object* object = nullptr;
+    static constexpr float harmless_blade_speed = 2;
+    bool is_harmful() const { return kind != e_contact_effect::blade || std::abs(value) > harmless_blade_speed; }
+
     float value = 0;
 };
 
+    uint32_t vehicle_id = 0; // the part's
 class c_vehicle_local_container
 {
 public:

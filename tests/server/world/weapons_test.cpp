@@ -13,6 +13,7 @@
 #include "support/vehicle_rig.h"
 #include "tiles/volcano_manager.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "wildlife/sea_animals/animal.h"
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
@@ -376,6 +377,65 @@ TEST_F(weapons, server_names_who_overturns_another_players_boat_by_a_push_that_d
     run(30);
     EXPECT_EQ(log.text(), "Vehicle " + std::to_string(ship) + " of account 78 ran into and overturned vehicle " +
                               std::to_string(moored) + " of account 77.\n");
+}
+
+TEST_F(weapons, server_names_whose_vehicle_wounds_a_player)
+{
+    constexpr uint64_t other = 78;
+    const mm_network_peer& player = get_player();
+    const std::string account = "account " + std::to_string(player.steam_id) + " (" + player.name.c_str() + ")";
+    const auto spin = [&](uint32_t id)
+    {
+        for (const c_scene* const world : {&scene, &seen()})
+        {
+            auto& part = get_component<c_scene_vehicle_component_force_emitter>(*find_vehicle(*world, id), {});
+            part.prop_vel = part.render_rotation_vel = 10;
+        }
+    };
+    const auto ignite = [&](uint32_t id) { vehicle_rig::set_input(*find_vehicle(scene, id), {}, true); };
+    const auto rush = [&](uint32_t id) { scene.physics->set_linear_velocity(&get_body(id), {60, 0, 0}); };
+    const auto creep = [&](uint32_t id) { scene.physics->set_linear_velocity(&get_body(id), {2, 0, 0}); };
+    const vehicle_design rotor = vehicle_design().add("large_rotor", {}).fill({-3, -3, -3}, {3, -3, 3});
+    const vehicle_design truck = vehicle_design().fill({-4, -3, -4}, {4, 4, 4});
+    const struct
+    {
+        const char* what;
+        vehicle_design design;
+        mm_vec3d position; // relative to the player
+        std::function<void(uint32_t)> act;
+        uint64_t owner = other;
+        bool is_vulnerable = true, is_wounded = true;
+    } trials[] = {
+        {"rotor", rotor, {1.5, -0.1, 0}, spin},
+        {"their own rotor", rotor, {1.5, -0.1, 0}, spin, player.steam_id},
+        {"the world's rotor", rotor, {1.5, -0.1, 0}, spin, 0},
+        {"rotor without damage", rotor, {1.5, -0.1, 0}, spin, other, false, false},
+        {"rocket", vehicle_design().add("rocket_booster", {}).make_static(), {0, -0.8, 0}, ignite},
+        {"truck", truck, {-6, 0.2, 0}, rush},
+        {"slow truck", truck, {-2, 0.2, 0}, creep, other, true, false},
+    };
+    mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    add_wall(place + mm_vec3d{0, -2, 0}, {100, 1, 200});
+    for (const auto& trial : trials)
+    {
+        SCOPED_TRACE(trial.what);
+        place.z += 20;
+        server.settings.difficulty.player_damage = client->settings.difficulty.player_damage = trial.is_vulnerable;
+        player.character->pseudo_health = seen().local_player->pseudo_health = 100;
+        teleport_player(place);
+        const captured_log log;
+        const uint32_t id = add_vehicle_file(vehicle_design(trial.design).to_xml().c_str(), place + trial.position);
+        scene.vehicles->find_record(id)->spawner_account = trial.owner;
+        for (int tick = 0; tick < 120; ++tick, run(1))
+            trial.act(id);
+        EXPECT_EQ(player.character->pseudo_health < 100, trial.is_wounded) << player.character->pseudo_health;
+        EXPECT_EQ(log.text(),
+                  trial.is_wounded && trial.owner == other
+                      ? "Vehicle " + std::to_string(id) + " of account 78 wounded the player of " + account + ".\n"
+                      : "");
+        scene.vehicles->find_record(id)->request_removal();
+        run(200);
+    }
 }
 
 TEST_F(weapons, explosion_that_destroys_a_vehicle_names_who_caused_it)
