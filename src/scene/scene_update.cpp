@@ -354,6 +354,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         tow_log->update(*this, network);
         for (const c_radio_control& control : std::exchange(local_vehicles->radio_controls, {}))
             log_radio_control(*this, network, control);
+        for (const auto& [first, second] : std::exchange(local_vehicles->new_couplings, {}))
+            log_coupling(*this, network, first, second);
         overload_guard->update(*this, network, get_time_milliseconds());
     }
 }

@@ -17,6 +17,7 @@
 #include "vehicle/components/propulsion/doors/door_manual.h"
 #include "vehicle/framework/definition/component_surface.h"
 #include "vehicle/framework/mesh/mesh_build_data.h"
+#include "world_objects/weapons/attack_log.h"
 
 namespace
 {
@@ -54,10 +55,14 @@ void request_button(mm_network_api& network, const c_scene_vehicle_component_bas
         network.requests, button.get_address(), is_pressed, point, is_forced_release, button.get_tooltip_name(point));
 }
 
-void press_with_tool(mm_network_api& network, c_vehicle_tool_ray& tool, c_scene_vehicle_component_base& hit)
+void press_with_tool(const c_scene& scene, mm_network_api& network, c_vehicle_tool_ray& tool,
+                     c_scene_vehicle_component_base& hit)
 {
+    const auto log_use = [&](const char* action)
+    { log_machine_use(scene, network, tool.tool.vehicle_id, action, hit.body->vehicle->vehicle_id); };
     if (hit.as_dynamic() && hit.as_dynamic()->begin_use(tool.held_point))
     {
+        log_use("pressed a button");
         tool.held_component = hit.get_address();
         if (hit.as_torque() || hit.as_water()) // scripts don't count cranks, hand valves and hand pumps as buttons
             network.send_to_all<c_server_to_client_event_use_vehicle_button>(
@@ -70,6 +75,7 @@ void press_with_tool(mm_network_api& network, c_vehicle_tool_ray& tool, c_scene_
         door = hit.as_door_manual_sliding();
     if (door && door->can_set_open(!door->is_open))
     {
+        log_use("used a door");
         door->is_open = !door->is_open;
         send_record<c_client_to_server_request_set_manual_door>(network.requests, hit.get_address(), door->is_open,
                                                                 hit.as_door_manual_sliding() != nullptr);
@@ -114,7 +120,7 @@ void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_to
     if (tool.mode == tool.presser)
     {
         turns.add_tests(tests_per_press);
-        press_with_tool(network, tool, *hit);
+        press_with_tool(scene, network, tool, *hit);
     }
     else if (hit->body->needs_repair_around(hit->voxel_position, c_scene_vehicle_body::repair_radius))
         send_record<c_client_to_server_request_repair_vehicle>(network.requests, hit->get_address(), point, 2);

@@ -280,6 +280,8 @@ void c_coupling_matcher::join(component& a, component& b)
     if (!g_is_server || !vehicles.part_events.take(a.body->vehicle->vehicle_id) ||
         !vehicles.join_components(physics, a, b))
         return;
+    if (a.body->vehicle != b.body->vehicle)
+        vehicles.new_couplings.insert(std::minmax({a.body->vehicle->vehicle_id, b.body->vehicle->vehicle_id}));
     physics.set_activate(a.body->physics_object);
     physics.set_activate(b.body->physics_object);
     network.send_to_remote_peers<c_server_to_client_event_create_connection>(

@@ -23,6 +23,8 @@
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/pseudo_objects/detach.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <map>
 
@@ -359,6 +361,8 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 
     relay_radio_signals(services.machinery.radios, radio_turns);
     pair_belt_feeds(belt_feed_weapons, belt_turns);
+    if (g_is_server)
+        note_belt_couplings();
     c_coupling_matcher(*this, services.physics, services.network, coupling_turns).match_connectors();
     tick_thread->wait_until_idle();
     run_step([&](c_scene_vehicle& vehicle) { vehicle.finish_tick(services); });
@@ -369,6 +373,17 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
         release_parted_body(*this, services.physics);
         group_crowded_bodies(*this, services.physics);
     }
+}
+
+// Belts pass ammunition wherever their ends meet.
+void c_vehicle_local_container::note_belt_couplings()
+{
+    const auto previous = std::exchange(belt_couplings, {});
+    for (const c_scene_vehicle_component_weapon* const weapon : belt_feed_weapons)
+        if (weapon->belt_partner && weapon->belt_partner->body->vehicle != weapon->body->vehicle)
+            belt_couplings.insert(
+                std::minmax({weapon->body->vehicle->vehicle_id, weapon->belt_partner->body->vehicle->vehicle_id}));
+    std::ranges::set_difference(belt_couplings, previous, std::inserter(new_couplings, new_couplings.end()));
 }
 
 void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_body& body)

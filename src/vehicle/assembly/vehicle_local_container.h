@@ -7,6 +7,8 @@
 
 #include <cmath>
 #include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "foundation/containers/ring_queue.h"
@@ -132,15 +134,15 @@ enum class e_contact_effect : uint32_t
 // An object that a spinning or moving part touched. Its owner record tells whether it is a character or a creature.
 struct c_vehicle_contact_effect
 {
-    e_contact_effect kind = e_contact_effect::blade;
-    mm_physics_scene_object* object = nullptr;
     static constexpr float harmless_blade_speed = 2;
     bool is_harmful() const { return kind != e_contact_effect::blade || std::abs(value) > harmless_blade_speed; }
 
+    e_contact_effect kind = e_contact_effect::blade;
+    mm_physics_scene_object* object = nullptr;
     float value = 0;
+    uint32_t vehicle_id = 0; // the part's
 };
 
-    uint32_t vehicle_id = 0; // the part's
 class c_vehicle_local_container
 {
 public:
@@ -253,8 +255,9 @@ public:
 
     mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
     c_part_event_limit part_events;
-    std::vector<c_radio_control> radio_controls; // on the server; the scene logs them in each tick
-    uint32_t monitor_quality = 2;                // the graphics setting that monitors are built with
+    std::vector<c_radio_control> radio_controls; // on the server; the scene logs them in each tick, like the next one
+    std::set<std::pair<uint32_t, uint32_t>> new_couplings; // the ids of vehicles that have coupled, the lower id first
+    uint32_t monitor_quality = 2;                          // the graphics setting that monitors are built with
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands
 
@@ -276,10 +279,12 @@ private:
     static void add_times(const vehicle_times& times);
     void find_hosts();
     void collect_hulls();
+    void note_belt_couplings();
     void collect_contact_effects(const c_scene_vehicle_body& body);
 
     class logic_task;
 
+    std::set<std::pair<uint32_t, uint32_t>> belt_couplings; // of the last update, like new_couplings
     c_search_turns host_turns, radio_turns, belt_turns, coupling_turns;
     std::unique_ptr<mm_thread_task_set_priority> priority_tasks[2];
     std::unique_ptr<mm_task_thread> tick_thread;

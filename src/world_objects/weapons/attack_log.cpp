@@ -35,6 +35,12 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
         log_line("%s", line.c_str());
 }
 
+// Returns whether both vehicles have owners, and not the same one.
+bool have_different_owners(const c_vehicle_record* a, const c_vehicle_record* b)
+{
+    return a && b && a->spawner_account != 0 && b->spawner_account != 0 && a->spawner_account != b->spawner_account;
+}
+
 bool is_steered_by_player(const c_radio_relay_entry& radio)
 {
     return radio.sender.account != 0 && radio.composite_target->value != c_vehicle_logic_data_composite();
@@ -158,6 +164,26 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
     if (victim.get_character() && victim.char_steam_id != UINT64_MAX)
         log_attack(scene, network, attacker, victim.char_steam_id,
                    "wounded the player of " + network.describe_account(victim.char_steam_id));
+}
+
+void log_machine_use(const c_scene& scene, mm_network_api& network, uint32_t user_id, const char* action,
+                     uint32_t used_id)
+{
+    const c_vehicle_record* const used = scene.vehicles->find_record(used_id);
+    if (have_different_owners(scene.vehicles->find_record(user_id), used))
+        log_attack(scene, network, find_attacker(scene, network, user_id), used->spawner_account,
+                   std::string(action) + " of " + used->describe_for_log(network));
+}
+
+void log_coupling(const c_scene& scene, mm_network_api& network, uint32_t first_id, uint32_t second_id)
+{
+    if (!have_different_owners(scene.vehicles->find_record(first_id), scene.vehicles->find_record(second_id)))
+        return;
+    std::string other =
+        describe_attacker(scene, network, find_attacker(scene, network, second_id), /*victim_account*/ 0);
+    other[0] = 'v';
+    log_attack(scene, network, find_attacker(scene, network, first_id), /*victim_account*/ 0,
+               "and " + other + " coupled");
 }
 
 c_attacker find_collision_causer(const c_scene& scene, const mm_network_api& network, uint32_t causer_id,

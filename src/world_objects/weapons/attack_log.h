@@ -1,5 +1,5 @@
-// Logs who harms players and vehicles with weapons or in collisions, or steers others' vehicles by radio. Only the
-// server knows the attackers.
+// Logs who harms players and vehicles with weapons or in collisions, and whose vehicles steer others' by radio, press
+// their buttons or couple with them. Only the server knows the attackers.
 #pragma once
 
 #include <cstdint>
@@ -47,6 +47,12 @@ void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker&
                 const c_vehicle_record& victim);
 void log_attack(const c_scene& scene, mm_network_api& network, const c_attacker& attacker,
                 const c_pseudo_object& victim); // ignores those who are no players
+
+// Log what a vehicle does to another owner's vehicle, such as "pressed a button", once in ten minutes. They ignore
+// vehicles without an owner.
+void log_machine_use(const c_scene& scene, mm_network_api& network, uint32_t user_id, const char* action,
+                     uint32_t used_id);
+void log_coupling(const c_scene& scene, mm_network_api& network, uint32_t first_id, uint32_t second_id);
 
 // Returns who is to blame for a collision of the vehicle `victim_id`: the owner and crew of the vehicle that ran into
 // it, or those at its own controls.

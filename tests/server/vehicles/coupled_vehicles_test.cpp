@@ -161,6 +161,60 @@ TEST_F(coupled_vehicles_slow, server_names_who_takes_along_another_players_vehic
         }
 }
 
+TEST_F(coupled_vehicles_slow, server_names_whose_vehicles_couple_or_press_buttons_by_themselves)
+{
+    constexpr uint64_t owner = 77, other = 78, nobody = 0;
+    const auto over = [](const char* part) { return vehicle_design().add(part, {}).turn("1,0,0,0,-1,0,0,0,-1"); };
+    const auto add = [&](const vehicle_design& design, const mm_vec3d& position, uint64_t account)
+    {
+        const uint32_t id = add_vehicle_file(vehicle_design(design).make_static().to_xml().c_str(), position);
+        scene.vehicles->find_record(id)->spawner_account = account;
+        return id;
+    };
+    const struct
+    {
+        const char *lower, *upper;
+        double distance;
+        const char* middle; // of the line
+        const char* end;
+        bool has_switch = true;
+    } pairs[] = {{"connector_water", "connector_water", 0.25, " and vehicle ", " coupled.\n"},
+                 {"connector_electric", "connector_electric", 0.25, " and vehicle ", " coupled.\n"},
+                 {"weapon_belt_connector", "weapon_belt_connector", 0.25, " and vehicle ", " coupled.\n", false},
+                 {"tool_presser", "button_push", 0.5, " pressed a button of vehicle ", ".\n"},
+                 {"tool_presser", "door_manual_small", 0.5, " used a door of vehicle ", ".\n"}};
+    mm_vec3d place = sea + mm_vec3d{0, 60, 0};
+    for (const auto& pair : pairs)
+        for (const uint64_t account : {other, owner, nobody})
+        {
+            SCOPED_TRACE(pair.upper + std::to_string(account));
+            place.z += 8;
+            first = add(vehicle_design().add(pair.lower, {}), place, other);
+            second = add(over(pair.upper), place + mm_vec3d{0, 5, 0}, account);
+            const captured_log log;
+            const auto set_apart = [&](double distance)
+            {
+                find_vehicle(scene, second)->set_transform(*scene.physics, placed_at(place + mm_vec3d{0, distance, 0}));
+                run(10);
+            };
+            for (int repetition = 0; repetition < 3; ++repetition)
+            {
+                set_apart(pair.distance);
+                for (const bool is_on : {true, false})
+                {
+                    if (pair.has_switch)
+                        vehicle_rig::set_input(*find_vehicle(scene, first), {}, is_on);
+                    run(20);
+                }
+                set_apart(5);
+            }
+            EXPECT_EQ(log.text(), account != owner
+                                      ? ""
+                                      : "Vehicle " + std::to_string(first) + " of account 78" + pair.middle +
+                                            std::to_string(second) + " of account 77" + pair.end);
+        }
+}
+
 TEST_F(coupled_vehicles_slow, owners_are_not_warned_of_a_tow_that_they_know_about)
 {
     constexpr mm_vec3i helm = {-3, 0, 0}, dial = {-3, 0, 3};
