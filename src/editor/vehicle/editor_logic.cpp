@@ -164,15 +164,19 @@ e_replacement_result replace_microcontroller(c_editor_document& document, c_edit
     if (!document.fits_workbench(*fresh))
         return e_replacement_result::does_not_fit;
 
-    std::vector<c_vehicle_logic_node_link> links;
-    for (const c_vehicle_logic_node_link& link : document.vehicle->logic_node_links)
-        if (document.vehicle->find_component_at_voxel(link.voxel_pos_0) == old ||
-            document.vehicle->find_component_at_voxel(link.voxel_pos_1) == old)
-            links.push_back(link);
     std::vector<c_editor_component*> in_the_way = {old};
     for (const c_vehicle_component_voxel& voxel : fresh->get_voxels())
         if (auto* const other = document.vehicle->find_component_at_voxel(fresh->to_body_voxel(voxel.position)))
             in_the_way.push_back(other);
+    std::vector<c_vehicle_logic_node_link> links; // not those to a part in the way, whose voxels the new one takes
+    for (const c_vehicle_logic_node_link& link : document.vehicle->logic_node_links)
+    {
+        const c_editor_component* const first = document.vehicle->find_component_at_voxel(link.voxel_pos_0);
+        const c_editor_component* const second = document.vehicle->find_component_at_voxel(link.voxel_pos_1);
+        if ((first == old || second == old) &&
+            (first == second || std::ranges::find(in_the_way, first == old ? second : first) == in_the_way.end()))
+            links.push_back(link);
+    }
     const mm_mat4 body_transform = old->body->local_transform;
     document.remove_and_record(in_the_way);
 

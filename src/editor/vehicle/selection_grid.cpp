@@ -147,8 +147,8 @@ void c_selection_grid::copy_box(bool cuts)
             copy->logic_node_links.push_back(link);
         else if (const auto* const node = editing::find_node(vehicle, outside, link.type);
                  node && cuts && has_first != has_second)
-            external_links.push_back(
-                {outside, has_first ? link.voxel_pos_0 : link.voxel_pos_1, link.type, node->mode, has_first});
+            external_links.push_back({outside, has_first ? link.voxel_pos_0 : link.voxel_pos_1, link.type, node->mode,
+                                      has_first, vehicle.find_component_at_voxel(outside)->definition});
     }
     set_content(std::move(copy));
     if (cuts)
@@ -284,22 +284,34 @@ void c_selection_grid::paste()
         return result;
     };
     std::vector<c_editor_component*> placed;
+    std::set<const c_editor_component*> placed_halves;
     for (c_editor_component* const source : owners)
     {
         c_editor_component* const second = editing::get_other_half(*source);
         if (c_editor_component* const added = document.add(copy(*source), {}, second ? copy(*second) : nullptr))
+        {
             placed.push_back(added);
+            placed_halves.insert({added, editing::get_other_half(*added)});
+        }
     }
+    // A link's end may be in another part now: one that was pasted over it, or one that is where a part was left out.
+    const auto is_placed = [&](const mm_vec3i& voxel)
+    {
+        const c_editor_component* const part = vehicle.find_component_at_voxel(voxel);
+        return part && placed_halves.contains(part);
+    };
     for (const c_vehicle_logic_node_link& link : content->logic_node_links)
-        document.add_link(
-            {.voxel_pos_0 = link.voxel_pos_0 + offset, .voxel_pos_1 = link.voxel_pos_1 + offset, .type = link.type});
+        if (const mm_vec3i from = link.voxel_pos_0 + offset, to = link.voxel_pos_1 + offset;
+            is_placed(from) && is_placed(to))
+            document.add_link({.voxel_pos_0 = from, .voxel_pos_1 = to, .type = link.type});
     std::vector<c_vehicle_logic_node_link> replaced, joined;
     for (const external_link& link : std::exchange(external_links, {}))
     {
         const mm_vec3i inside = link.inside + offset;
         const c_logic_node_definition* const node = editing::find_node(vehicle, link.outside, link.type);
         const bool is_directed = !editing::is_transfer_type(link.type);
-        if (!node || !editing::find_node(vehicle, inside, link.type) ||
+        if (!node || !editing::find_node(vehicle, inside, link.type) || !is_placed(inside) || is_placed(link.outside) ||
+            vehicle.find_component_at_voxel(link.outside)->definition != link.outside_part ||
             (is_directed && node->mode != link.outside_mode))
             continue;
         for (const c_vehicle_logic_node_link& other : vehicle.logic_node_links)

@@ -15,6 +15,7 @@ public:
         e_logic_node_type type = {};
         e_logic_node_mode outside_mode = {};
         bool is_inside_first = false;
+        const c_vehicle_component_definition* outside_part = nullptr;
     };
     // An outer face of what pasting would replace or leave out.
     struct face_marker

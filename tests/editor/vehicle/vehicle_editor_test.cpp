@@ -4,7 +4,9 @@
 #include "editor/vehicle/loose_bodies.h"
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
+#include "foundation/math/transforms.h"
 #include "logic/microprocessor/microprocessor_definition.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
 #include "network/messages/messages.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
@@ -1288,6 +1290,97 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     editor.grid.paste();
     ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
+}
+
+TEST_F(vehicle_editor, pasted_links_end_only_at_the_parts_that_they_had)
+{
+    const auto get_output = [](int32_t x) { return mm_vec3i{x, 0, 0}; }; // also where the gate is
+    const auto get_input = [](int32_t x) { return mm_vec3i{x, 0, 1}; };
+    const struct
+    {
+        const char* what;
+        bool cuts;
+        int32_t shift;
+        std::function<void()> edit; // between cutting or copying and pasting
+        std::vector<std::pair<mm_vec3i, mm_vec3i>> links;
+    } cases[] = {
+        {"moved", true, 6, {}, {{get_output(0), get_input(9)}, {get_output(9), get_input(12)}}},
+        {"pasted over the linked part", true, -6, {}, {{get_output(-3), get_input(0)}}},
+        {"pasted into the linked part's place", true, -3, {}, {{get_output(0), get_input(3)}}},
+        {"linked part replaced",
+         true,
+         6,
+         [&]
+         {
+             const uint32_t body = get_component(vehicle(), {}).body_id;
+             editor.document.remove_and_record({&get_component(vehicle(), {})});
+             editor.document.record_added({editor.document.add(
+                 create_vehicle_component(*library.find_definition("gate_constant_on"), {get_output(0)}, body), {})});
+         },
+         {{get_output(9), get_input(12)}}},
+        {"linked part removed and restored",
+         true,
+         6,
+         [&]
+         {
+             editor.document.remove_and_record({&get_component(vehicle(), {})});
+             editor.document.undo();
+         },
+         {{get_output(0), get_input(9)}, {get_output(9), get_input(12)}}},
+        {"a part left out where another one is",
+         false,
+         -6,
+         [&]
+         {
+             get_game_mode_settings().unlock_all_components = false;
+             const_cast<c_vehicle_component_definition&>(*library.find_definition("gate_and")).unlocked = false;
+         },
+         {{get_output(0), get_input(3)}, {get_output(3), get_input(6)}}},
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.what);
+        enter(vehicle_design()
+                  .add("gate_not", get_output(0))
+                  .add("gate_not", get_output(3))
+                  .add(each.cuts ? "gate_not" : "gate_and", get_output(6))
+                  .link(get_output(0), get_input(3), e_logic_node_type::on_off)
+                  .link(get_output(3), get_input(6), e_logic_node_type::on_off));
+        ASSERT_EQ(vehicle().logic_node_links.size(), 2u);
+        editor.grid.fit_to(get_component(vehicle(), get_output(3)), false);
+        editor.grid.fit_to(get_component(vehicle(), get_output(6)), /*keeps_box*/ true);
+        editor.grid.take(each.cuts);
+        if (each.edit)
+            each.edit();
+        editor.grid.content_transform = make_translation(editing::to_meters({each.shift, 0, 0}));
+        editor.grid.paste();
+        std::vector<std::pair<mm_vec3i, mm_vec3i>> links;
+        for (const c_vehicle_logic_node_link& link : vehicle().logic_node_links)
+            links.emplace_back(link.voxel_pos_0, link.voxel_pos_1);
+        EXPECT_TRUE(std::ranges::is_permutation(links, each.links)) << links.size();
+        editor.grid.clear();
+    }
+}
+
+TEST_F(vehicle_editor, microcontroller_that_grows_over_a_linked_part_is_not_linked_to_itself)
+{
+    const std::string program = microcontroller_xml(e_test_link::on_off, e_test_link::on_off, "", 1);
+    const std::string small = "<microprocessor_definition name='Small'><nodes><n id='1'/></nodes>"
+                              "</microprocessor_definition>";
+    enter(vehicle_design()
+              .add("microprocessor", {}, "", small)
+              .add("gate_not", {0, 0, 2})
+              .turn("-1,0,0,0,1,0,0,0,-1")
+              .add("gate_not", {0, 1, 0})
+              .add("microprocessor", {4, 0, 0}, "", program)
+              .link({}, {0, 0, 1}, e_logic_node_type::on_off)
+              .link({}, {0, 1, 1}, e_logic_node_type::on_off));
+    ASSERT_EQ(vehicle().logic_node_links.size(), 2u);
+    editor.selected_component = editing::get_cell(get_component(vehicle(), {}));
+    editor.apply_microcontroller(get_component(vehicle(), {4, 0, 0}).as_microprocessor()->design);
+    ASSERT_EQ(get_component(vehicle(), {0, 0, 1}).get_name(), "Test");
+    ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
+    EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{0, 1, 1}));
 }
 
 TEST_F(vehicle_editor, cancel_abandons_a_drag_and_takes_back_a_paint_stroke)
