@@ -2,6 +2,7 @@
 
 #include "foundation/math/values.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 
 const c_logic_node_definition* c_editor_logic::find(const std::optional<c_editor_node>& node) const
@@ -19,18 +20,35 @@ bool c_editor_logic::shows(e_logic_node_type type) const
            type != e_logic_node_type::fluid;
 }
 
+namespace
+{
+// Returns the voxel where a node is shown. For a rocker, that is the half that switches the node on, where the player
+// looks for it, even if links store the voxel of the other half.
+const mm_vec3i& get_marker_voxel(const c_editor_component& component, uint32_t index)
+{
+    const std::span<const c_logic_node_definition> nodes = component.get_logic_nodes();
+    const auto* const button = const_cast<c_editor_component&>(component).as_button();
+    if (button && button->get_button_type() == e_button_type::rocker)
+        for (const c_logic_node_definition& node : nodes)
+            if (button->is_in_upper_half(voxel_to_position(node.position)) == (index == 0))
+                return node.position;
+    return nodes[index].position;
+}
+} // namespace
+
 mm_vec3d c_editor_logic::get_marker_place(const c_editor_component& component, uint32_t index) const
 {
     constexpr double distance = 0.06; // from the center
     const std::span<const c_logic_node_definition> nodes = component.get_logic_nodes();
+    const mm_vec3i& voxel = get_marker_voxel(component, index);
     uint32_t count = 0, order = 0;
     for (uint32_t i = 0; i < nodes.size(); ++i)
-        if (shows(nodes[i].type) && nodes[i].position == nodes[index].position)
+        if (shows(nodes[i].type) && get_marker_voxel(component, i) == voxel)
         {
             ++count;
             order += i < index;
         }
-    const mm_vec3d center = editing::to_meters(component.to_body_voxel(nodes[index].position));
+    const mm_vec3d center = editing::to_meters(component.to_body_voxel(voxel));
     const double angle = 2 * pi_f64 * order / std::max(count, 1u);
     return count > 1 ? center + mm_vec3d{std::cos(angle), 0, std::sin(angle)} * distance : center;
 }

@@ -17,6 +17,7 @@
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/slots/vehicle_slots.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
@@ -1381,6 +1382,23 @@ TEST_F(vehicle_editor, microcontroller_that_grows_over_a_linked_part_is_not_link
     ASSERT_EQ(get_component(vehicle(), {0, 0, 1}).get_name(), "Test");
     ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{0, 1, 1}));
+}
+
+TEST_F(vehicle_editor, nodes_of_a_rocker_are_shown_at_the_halves_that_switch_them)
+{
+    for (const uint32_t mirror_bits : {0, 1})
+    {
+        enter(vehicle_design().add("button_rocker", {}).turn("0,0,1,0,1,0,-1,0,0").mirror(mirror_bits));
+        c_editor_component& rocker = get_component(vehicle(), {});
+        for (uint32_t i = 0; i < 2; ++i)
+        {
+            const mm_vec3i half =
+                rocker.to_definition_voxel(position_to_voxel(editor.logic.get_marker_place(rocker, i)));
+            EXPECT_TRUE(half == mm_vec3i{} || half == (mm_vec3i{mirror_bits ? -1 : 1, 0, 0}));
+            const mm_string prompt = rocker.as_button()->get_tooltip_text(voxel_to_position(half), 1);
+            EXPECT_TRUE(prompt.view().ends_with(get_localised_label("button_rocker", i).view())) << prompt.c_str();
+        }
+    }
 }
 
 TEST_F(vehicle_editor, cancel_abandons_a_drag_and_takes_back_a_paint_stroke)

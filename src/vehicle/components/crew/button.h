@@ -23,6 +23,8 @@ public:
     void set_value(uint32_t index, float value);
     // Returns the position, from 0 to 1, to which a press at this point moves a lever.
     float get_lever_position(const mm_vec3& point) const;
+    // Returns whether a press at this point is on the half of a rocker that switches its first output on.
+    bool is_in_upper_half(const mm_vec3& point) const;
 
     uint32_t get_type() const override { return 8; }
     c_scene_vehicle_component_button* as_button() override { return this; }
@@ -62,7 +64,6 @@ public:
 
 private:
     void write_outputs();
-    bool is_in_upper_half(const mm_vec3& point) const; // of a rocker
     // Returns the lowest and highest y of a lever's handle, in unmirrored definition space.
     mm_vec2 get_lever_travel() const;
 };
