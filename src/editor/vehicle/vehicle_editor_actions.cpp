@@ -328,6 +328,7 @@ void c_vehicle_editor::load()
         grid.take_loaded(std::move(loaded));
     else
     {
+        has_put_away_vehicle = false; // by an earlier command
         if (is_from_world || !files.has_stored_autosave())
             put_away_vehicle();
         replace_vehicle(std::move(loaded));

@@ -1183,6 +1183,16 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
         editor.handle_action(action::new_vehicle);
         EXPECT_EQ(get_reason(), notice) << times;
     }
+    ASSERT_TRUE(platform.file_system.write_user_text_file("cube.xml", vehicle_design().fill({}, {1, 1, 1}).to_xml()));
+    editor.load_path = "cube.xml";
+    enter(vehicle_design().fill({}, {1, 0, 0}));
+    for (const std::string& reason : {notice, advice}) // The second time, it replaces an untouched new vehicle.
+    {
+        editor.handle_action(action::load);
+        point_at({});
+        EXPECT_EQ(get_reason(), reason);
+        editor.handle_action(action::new_vehicle);
+    }
     enter(vehicle_design().fill({}, {1, 0, 0}));
     point_at({});
     choose("01_block");
