@@ -21,7 +21,8 @@ def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
          nodes=[node_in(ON_OFF, "Brake", "Locks the wheel. Parked cars roll away without it: link the seat's Occupied "
-                                         "through a NOT block."), node_in(NUMBER, "Variable Brake", "From 0 to 1, "
+                                         "through a NOT block. Short cars on Simple Wheels turn over their nose when "
+                                         "they brake: link only the rear wheels."), node_in(NUMBER, "Variable Brake", "From 0 to 1, "
                                          "which locks the wheel. It doesn't brake below 0. For a seat's reverse key, put a "
                                          "Function block with 0-x between."),
                 node_in(NUMBER, "Steering", "Radians, from -1 to 1. Above 0, a front wheel steers to the right. It only works while "
