@@ -60,6 +60,7 @@ public:
         bool is_sign_free = false; // the vehicle's tooltip gives a price of 0
         bool is_leaking = false;   // the tank has a hole, and the tooltip says so
         bool has_hose = false;     // one lies nearby, and the tooltip says so
+        bool is_unpaid = false;    // the players have no money left for it, and the tooltip says so
     };
 
     // A mesh that is drawn from afar, while the tile isn't loaded.

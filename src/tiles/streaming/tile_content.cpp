@@ -193,6 +193,8 @@ static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record&
 {
     if (station.is_leaking)
         return describe_price(station) + "\n<3>Leaks. Repair it with a welding torch, also along its foot";
+    if (station.is_unpaid)
+        return describe_price(station) + "\nThere isn't enough money";
     return describe_price(station) + mm_string(station.advice) +
            (station.has_hose ? "the hose that lies nearby" : "a hose from an equipment locker") +
            "\nUphill, add a pump";
@@ -252,17 +254,19 @@ static bool has_hose_nearby(const c_scene& scene, const mm_vec3d& position)
 
 // Corrects the tooltip after something that it states has changed, unless an addon has replaced it.
 static void update_sign(const c_scene& scene, mm_network_api& network, c_pseudo_data_tile::fuel_station_record& station,
-                        bool is_leaking)
+                        bool is_leaking, bool is_unpaid)
 {
     constexpr uint32_t ticks_per_search = 60;
     const bool is_free = get_game_mode_settings().infinite_fuel;
     const bool has_hose =
         scene.logic_step_count % ticks_per_search == 0 ? has_hose_nearby(scene, station.position) : station.has_hose;
-    if (station.is_sign_free == is_free && station.is_leaking == is_leaking && station.has_hose == has_hose)
+    if (station.is_sign_free == is_free && station.is_leaking == is_leaking && station.has_hose == has_hose &&
+        station.is_unpaid == is_unpaid)
         return;
     station.is_sign_free = is_free;
     station.is_leaking = is_leaking;
     station.has_hose = has_hose;
+    station.is_unpaid = is_unpaid;
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(station.vehicle_id);
     if (vehicle && is_own_sign(station, vehicle->custom_tooltip))
         network.send_to_all<c_server_to_client_event_set_vehicle_tooltip>(station.vehicle_id,
@@ -337,6 +341,8 @@ static void remove_foreign_fluids(const station_tank& tank, const std::vector<st
 
 void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network)
 {
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    int32_t money = rules.infinite_fuel || rules.infinite_money ? INT32_MAX : scene.game_data->currency;
     std::vector<station_tank> tanks;
     for (const fuel_station_record& station : fuel_stations)
         tanks.emplace_back(scene, station);
@@ -345,24 +351,32 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
         fuel_station_record& station = fuel_stations[i];
         const station_tank& tank = tanks[i];
         const bool is_leaking = tank.store ? tank.is_leaking() : station.is_leaking;
-        update_sign(scene, network, station, is_leaking);
+        update_sign(scene, network, station, is_leaking, !station.is_sell && money <= 0);
         if (!tank.store || station.fluid_type >= fluid_type_count)
             continue;
-        tank.store->keeps_fuels_apart = true;
+        const bool was_loaded = std::exchange(tank.store->keeps_fuels_apart, true);
         remove_foreign_fluids(tank, tanks, network);
-        if (is_leaking)
-            continue;
 
-        // A new station starts full and then fills its own pipes, for which nobody should pay.
-        constexpr float full = 0.95f;
-        const c_vehicle_fluid_contents& contents = tank.store->contents;
+        const float volume = tank.store->contents.vol[station.fluid_type];
         const float amount = 0.1f * station.price_factor;
-        const bool can_trade = station.is_sell ? contents.vol[station.fluid_type] > amount
-                                               : scene.game_data->currency > 0 &&
-                                                     full * tank.store->capacity - contents.vol_total > amount;
-        const int32_t price = get_game_mode_settings().infinite_fuel ? 0 : station.is_sell ? -1 : 1;
-        if (can_trade)
-            tank.change(network, station.is_sell ? -amount : amount, price, station.fluid_type);
+        if (station.is_sell)
+        {
+            if (volume > amount)
+                tank.change(network, -amount, rules.infinite_fuel ? 0 : -1, station.fluid_type);
+            continue;
+        }
+
+        // The players pay at once for what has flowed out. What leaks, or is missing when the vehicle loads, costs them
+        // nothing. A new station starts full and then fills its own pipes, for which nobody should pay.
+        constexpr float full = 0.95f;
+        const bool was_selling = was_loaded && !tank.store->is_outlet_closed;
+        const auto missing = static_cast<int32_t>(max(full * tank.store->capacity - volume, 0.0f) / amount);
+        const int32_t units = is_leaking ? 0 : was_selling ? min(missing, max(money, 0)) : missing;
+        const int32_t price = was_selling && !rules.infinite_fuel ? units : 0;
+        if (units > 0)
+            tank.change(network, static_cast<float>(units) * amount, price, station.fluid_type);
+        money -= price;
+        tank.store->is_outlet_closed = is_leaking || money <= 0;
     }
 }
 

@@ -271,6 +271,34 @@ TEST(islands_slow, open_door_survives_a_full_disk_and_a_kill)
     EXPECT_EQ(get_door().pos_factor, 1);
 }
 
+// Worlds of earlier versions have stations that delivered fuel for which there was no money.
+TEST(islands_slow, nobody_pays_for_what_a_fuel_station_lacks_when_it_loads)
+{
+    island_session island;
+    island.session.server.settings.mode.infinite_fuel = false;
+    island.come_home();
+    c_pseudo_data_tile::fuel_station_record& station = island.get_home().fuel_stations[0];
+    const auto get_store = [&]() -> c_vehicle_compartment&
+    {
+        const auto& rooms =
+            island.scene.local_vehicles->find_vehicle(station.vehicle_id)->bodies[0]->simulation.compartments;
+        return **std::ranges::max_element(rooms, {}, [](const auto& room) { return room->capacity; });
+    };
+    ASSERT_TRUE(island.session.run_until_loaded(station.vehicle_id));
+    const uint32_t fluid = std::exchange(station.fluid_type, fluid_type_count); // it doesn't trade
+    get_store().contents.clear();
+    island.leave_home();
+    ASSERT_TRUE(
+        island.session.run_until([&] { return !island.scene.local_vehicles->find_vehicle(station.vehicle_id); }, 1000));
+    station.fluid_type = fluid;
+    const int32_t money = island.scene.game_data->currency;
+    island.come_home();
+    ASSERT_TRUE(island.session.run_until_loaded(station.vehicle_id));
+    island.session.run(60);
+    EXPECT_GT(get_store().contents.vol[fluid], 0.9f * get_store().capacity);
+    EXPECT_EQ(island.scene.game_data->currency, money);
+}
+
 TEST(islands_slow, purchase_is_kept_through_visits_and_saves)
 {
     const island_file file(R"(is_purchasable="true" purchase_cost="100")",

@@ -77,6 +77,27 @@ struct start_island_slow : testing::Test
         }
     }
 
+    // Joins a car on the dock to the fuel station by a hose. Returns the diesel in its tank.
+    const float& refuel_car()
+    {
+        constexpr mm_vec3i station_anchor = {3, 6, 0}, car_tank = {0, 0, -1};
+        const uint32_t station = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
+        EXPECT_TRUE(session.run_until_loaded(station));
+        const auto car = vehicle_design()
+                             .add("fluid_tank_medium", car_tank, R"(fill_fraction="0")")
+                             .turn("1,0,0,0,0,-1,0,1,0")
+                             .add("rope_hook_fluid", {})
+                             .turn("1,0,0,0,0,1,0,-1,0");
+        mm_vec3d place = server.vehicles->find_record(station)->get_position() + mm_vec3d{4, 0, 0};
+        place.y = 2.08 + 1.2; // above the dock
+        const uint32_t id =
+            session.place_vehicle(make_rigid_transform(place, {}), vehicle_design(car).make_static().to_xml());
+        EXPECT_TRUE(session.run_until_loaded(id));
+        server.ropes->add_pending_rope(station, station_anchor, id, {}, e_rope_type::hose, 10);
+        return get_component<c_scene_vehicle_component_water>(*server.local_vehicles->find_vehicle(id), car_tank)
+            .contents.vol[fluid_diesel];
+    }
+
     simulated_session session{60, 1, e_test_world::islands};
     c_scene& server = *session.server.application.scene;
 };
@@ -344,29 +365,55 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
 
 TEST_F(start_island_slow, cars_on_the_dock_take_fuel_without_a_pump)
 {
-    using tank = c_scene_vehicle_component_water;
-    constexpr uint32_t diesel = 1;
-    constexpr mm_vec3i station_anchor = {3, 6, 0}, car_tank = {0, 0, -1};
     session.server.settings.mode.infinite_fuel = false;
     enter(10);
-    const uint32_t station = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
-    ASSERT_TRUE(session.run_until_loaded(station));
-    const auto car = vehicle_design()
-                         .add("fluid_tank_medium", car_tank, R"(fill_fraction="0")")
-                         .turn("1,0,0,0,0,-1,0,1,0")
-                         .add("rope_hook_fluid", {})
-                         .turn("1,0,0,0,0,1,0,-1,0");
-    mm_vec3d place = server.vehicles->find_record(station)->get_position() + mm_vec3d{4, 0, 0};
-    place.y = 2.08 + 1.2; // above the dock
-    const uint32_t id =
-        session.place_vehicle(make_rigid_transform(place, {}), vehicle_design(car).make_static().to_xml());
-    ASSERT_TRUE(session.run_until_loaded(id));
-    server.ropes->add_pending_rope(station, station_anchor, id, {}, e_rope_type::hose, 10);
-    const c_scene_vehicle& vehicle = *server.local_vehicles->find_vehicle(id);
-    EXPECT_TRUE(
-        session.run_until([&] { return get_component<tank>(vehicle, car_tank).contents.vol[diesel] > 5; }, 1500))
-        << get_component<tank>(vehicle, car_tank).contents.vol[diesel];
+    const float& fuel = refuel_car();
+    EXPECT_TRUE(session.run_until([&] { return fuel > 5; }, 1500)) << fuel;
     ASSERT_EQ(server.ropes->active.size(), 1u);
+}
+
+// Players went on taking fuel without money, and the station took the next pay.
+TEST_F(start_island_slow, fuel_stations_sell_only_what_the_money_pays_for)
+{
+    c_game_mode_settings& rules = session.server.settings.mode;
+    rules.infinite_fuel = rules.infinite_money = false;
+    enter(10);
+    const float& fuel = refuel_car();
+    const c_pseudo_data_tile::fuel_station_record& station = server.tiles->find_tile_at({})->fuel_stations.at(0);
+    const auto shows_why = [&]
+    {
+        const mm_string& sign = server.vehicles->find_record(station.vehicle_id)->custom_tooltip;
+        return sign.view().find("There isn't enough money") != std::string_view::npos;
+    };
+    int32_t& money = server.game_data->currency;
+    constexpr int32_t pay = 10;
+    for (uint32_t payday = 1; payday <= 2; ++payday)
+    {
+        EXPECT_FALSE(shows_why());
+        money = pay;
+        ASSERT_TRUE(session.run_until([&] { return money == 0; }, 1500)) << money;
+        session.run(300); // the pipes and the hose run dry
+        EXPECT_TRUE(shows_why());
+        const float bought = fuel;
+        session.run(600);
+        EXPECT_NEAR(fuel, bought, 0.1f);
+        constexpr float surplus = 6; // with which a new station fills its pipes
+        EXPECT_LT(fuel, static_cast<float>(payday) * pay * 0.1f * station.price_factor + surplus);
+        money = pay;
+        session.run(30);
+        EXPECT_GE(money, pay - 2) << "for what was taken before";
+    }
+
+    for (bool* const rule : {&rules.infinite_money, &rules.infinite_fuel})
+    {
+        *rule = true;
+        money = 0;
+        const float before = fuel;
+        EXPECT_TRUE(session.run_until([&] { return fuel > before + 3; }, 1500)) << fuel;
+        EXPECT_EQ(money, 0);
+        EXPECT_FALSE(shows_why());
+        *rule = false;
+    }
 }
 
 TEST_F(start_island_slow, fuel_station_shows_the_price_that_the_rules_leave)
@@ -458,7 +505,9 @@ TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
     EXPECT_TRUE(shows_leak());
 
     station.repair_area({}, c_scene_vehicle_component_base::max_damage, 4);
-    session.run(5);
+    session.run(60);
     EXPECT_TRUE(station.breaches.get().empty());
     EXPECT_FALSE(shows_leak());
+    EXPECT_GT(get_volume(), 0.9f * full);
+    EXPECT_EQ(server.game_data->currency, money);
 }

@@ -29,6 +29,8 @@ struct c_vehicle_compartment
     bool solid = false;   // the interior is part of the collision shape
     // Whether diesel and jet fuel can mix in it without becoming crude oil. True for fuel stations, on the server.
     bool keeps_fuels_apart = false;
+    // Whether its ports let nothing out into the pipes. True for fuel stations that don't sell now, on the server.
+    bool is_outlet_closed = false;
     c_math_blend_value<float> temperature_target{16, 20}; // temperature of the water entering through doors
     std::vector<c_voxel_face> faces;                      // wall faces, sorted
     std::vector<c_voxel_run> interior;                    // sorted

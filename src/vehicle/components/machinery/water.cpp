@@ -219,6 +219,14 @@ static void exchange_with_spill(c_scene_oil_spill& spill, const c_vehicle_fluid_
     pipes.update_total();
 }
 
+// Returns the kinds of `fluid_mask` that the compartment lets through to or from the pipes in this tick.
+static uint32_t get_passing_fluids(const c_vehicle_compartment& compartment, const c_vehicle_fluid_slot& slot,
+                                   uint32_t fluid_mask)
+{
+    const bool flows_out = slot.flow < 0;
+    return flows_out && compartment.is_outlet_closed ? 0 : fluid_mask;
+}
+
 // Connects the pipes to the compartment or, without one, to the water or the air around the vehicle. Gases that leave a
 // port escape.
 void c_scene_vehicle_component_water::update_port(const c_component_tick& context)
@@ -233,7 +241,8 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
             continue;
         }
         if (compartment->contents.vol_total > 0)
-            exchange_fluid(i, e_port::both_ways, compartment->contents, compartment->capacity, fluid_mask);
+            exchange_fluid(i, e_port::both_ways, compartment->contents, compartment->capacity,
+                           get_passing_fluids(*compartment, fluids[i], fluid_mask));
         else
         {
             constexpr float unlimited = 1000;
