@@ -8,6 +8,7 @@ from world.stations import DOCK, STATIONS
 
 # Where cargo is paid for. Rails connect them. The map's marker shows the first one that the world has.
 STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot")
+STOP_RADIUS = 150  # meters around a stop's middle; includes the ships at its dock
 
 CARGO_SCRIPT = f"""\
 -- Crates to carry by boat from the boat yard's dock to Harbor Station, or on by train to a stop that is farther away
@@ -33,7 +34,7 @@ local CREW_RADIUS = 40 -- meters around crates, half a large ship, in which play
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
 local BOAT_RADIUS = 8 -- meters around the rescue boat's middle in which crates may be on it
 local STORM = 0.7 -- the wind with which waves may reach them
-local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid for
+local STOP_RADIUS = """ + str(STOP_RADIUS) + """ -- meters around a stop's middle where crates are paid for
 
 -- The first crates wait for a new world's first players.
 g_savedata = {countdown = 0, vehicles = {}} -- vehicles: each that has been loaded, by id
@@ -440,6 +441,7 @@ local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local JET_FUEL_SUPPLY = 200
 local TILE = 1000 -- meters
 local STATIONS = {""" + ", ".join(f'"{tile}"' for tile in STATIONS) + """}
+local STOP_RADIUS = """ + str(STOP_RADIUS) + """ -- meters around a station's middle where vehicles are charged
 local HOSE, HOSE_PAUSE = 16, 10 * 60 -- an item, and the ticks until the next one
 local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's middle
 """ + "".join(f'    {{tile = "{tile}", x = {STATION_X}, y = {YARD + 0.35}, z = {z + 1}}},\n'
@@ -685,7 +687,7 @@ local function find_batteries()
         local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
         for vehicle in pairs(has_stop and get_vehicles() or {}) do
             local place, exists = server.getVehiclePos(vehicle)
-            if exists and matrix.distance(place, stop) < REACH then
+            if exists and matrix.distance(place, stop) < STOP_RADIUS then
                 for _, battery in ipairs(get_parts(vehicle, "batteries")) do table.insert(found, battery) end
             end
         end

@@ -8,6 +8,7 @@
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "scripting/addons/addon_spawned_component.h"
+#include "scene/objects/area_objects.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
 #include "support/interface_on_screen.h"
@@ -695,6 +696,45 @@ TEST_F(income_slow, stops_charge_trains)
         run("setVehicleBattery(v, 0, 0, 0, 0.5)");
         session.run(3600);
         EXPECT_EQ(evaluate("string.format('%.2f', getVehicleBattery(v, 0, 0, 0).charge)"), expected) << place;
+    }
+}
+
+// Ships at the docks of the stops were out of reach.
+TEST_F(income_slow, stops_charge_what_lies_behind_their_farthest_post)
+{
+    start("default_landmarks");
+    run("onPlayerJoin(1, 'Ada', 1)");
+    session.run(5);
+    std::vector<mm_vec3d> stops;
+    for (const auto* const event : player.get_events<c_server_to_client_event_set_map_label>())
+        for (const c_map_script_label& label : event->labels)
+            if (label.text.view().ends_with("(charges vehicles)"))
+                stops.push_back(label.position);
+    EXPECT_GE(stops.size(), 5u);
+
+    start("default_resource_trading");
+    write_vehicle("battery", part("battery_large", 0));
+    for (const mm_vec3d& stop : stops)
+    {
+        const auto get_place = [](const mm_vec3d& point)
+        { return "at(" + std::to_string(point.x) + ", 13, " + std::to_string(point.z) + ")"; };
+        run("setPlayerPos(1, " + get_place(stop) + ")");
+        const c_pseudo_data_tile& tile = *scene.tiles->find_tile_at(stop);
+        ASSERT_TRUE(wait_until([&] { return tile.is_simulating(); }));
+        mm_vec3d farthest; // from the middle
+        for (const c_scene_object_edit_grid& area : tile.get_definition()->edit_areas)
+        {
+            const mm_vec3d offset = area.get_position() - stop;
+            if (vec3d_length(offset) > vec3d_length(farthest))
+                farthest = offset;
+        }
+        constexpr double half_ship = 10; // meters
+        run("v = spawnVehicle(" + get_place(stop + farthest + vec3d_normalized(farthest) * half_ship) + ", 'battery')");
+        scene.vehicles->records.back()->is_static = true;
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+        run("setVehicleBattery(v, 0, 0, 0, 0.5)");
+        session.run(660);
+        EXPECT_EQ(evaluate("getVehicleBattery(v, 0, 0, 0).charge > 0.55"), "true") << tile.name.c_str();
     }
 }
 

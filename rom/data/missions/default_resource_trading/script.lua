@@ -12,6 +12,7 @@ local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local JET_FUEL_SUPPLY = 200
 local TILE = 1000 -- meters
 local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
+local STOP_RADIUS = 150 -- meters around a station's middle where vehicles are charged
 local HOSE, HOSE_PAUSE = 16, 10 * 60 -- an item, and the ticks until the next one
 local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's middle
     {tile = "island12", x = -2.2, y = 2.35, z = -45},
@@ -270,7 +271,7 @@ local function find_batteries()
         local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
         for vehicle in pairs(has_stop and get_vehicles() or {}) do
             local place, exists = server.getVehiclePos(vehicle)
-            if exists and matrix.distance(place, stop) < REACH then
+            if exists and matrix.distance(place, stop) < STOP_RADIUS then
                 for _, battery in ipairs(get_parts(vehicle, "batteries")) do table.insert(found, battery) end
             end
         end
