@@ -342,16 +342,23 @@ local function is_boat_abandoned(mission, peer)
     return is_berth_clear() and not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
 
--- Returns whether players took the survivor far away and left them there.
-local function is_survivor_left_behind(mission)
-    local survivor = (server.getObjectPos(mission.survivor))
-    return matrix.distance(survivor, get_berth()) >= FAR_AWAY and not is_player_near(survivor, FAR_AWAY)
+-- Returns the accounts of those who have been with the survivor since somebody found them.
+local function get_crew(mission)
+    mission.crew = mission.crew or {} -- an earlier version's has none
+    return mission.crew
 end
 
--- Returns the players who are with the survivor, besides `asker`, the nearest first. On an island, they may go for a walk.
+-- Returns the players who are with the survivor, the nearest first, or nobody if that is `asker`. On an island, they may go for a walk.
 local function list_companions(mission, asker)
     local place = server.getObjectPos(mission.survivor)
-    return list_players_near(place, matrix.distance(place, get_berth()) < FAR_AWAY and 100 or FAR_AWAY, asker)
+    return list_crew(get_crew(mission), place, matrix.distance(place, get_berth()) < FAR_AWAY and 100 or FAR_AWAY, asker)
+end
+
+-- Returns whether players took the survivor far away and left them there. Before somebody finds them, everybody there may be searching.
+local function is_survivor_left_behind(mission)
+    local survivor = (server.getObjectPos(mission.survivor))
+    if matrix.distance(survivor, get_berth()) < FAR_AWAY then return false end
+    return not (list_companions(mission)[1] or not mission.goal and is_player_near(survivor, FAR_AWAY))
 end
 
 -- Nobody can take from players whom they carry. So that they can't end all rescues by staying at sea, they have to come closer to
@@ -608,6 +615,7 @@ function onTick()
     watch_boat(mission)
     local survivor = server.getCharacterData(mission.survivor)
     local place = (server.getObjectPos(mission.survivor))
+    if mission.goal and ticks % 60 == 0 then remember_crew(get_crew(mission), place, CREW_RADIUS) end
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < GOAL_RADIUS then

@@ -30,7 +30,7 @@ local HOLD_TIME = 10 -- minutes in which players take crates on that they have, 
 local HOLD_RADIUS = 200 -- meters that the crates have to get in that time
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
-local CREW_RADIUS = 40 -- meters around crates, half a large ship, in which players may be the ones who bring them
+local ARMS_LENGTH = 5 -- meters between a crate and who carries it, at most, even if they run
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
 local BOAT_RADIUS = 8 -- meters around the rescue boat's middle in which crates may be on it
 local STORM = 0.7 -- the wind with which waves may reach them
@@ -90,13 +90,32 @@ local function get_dock()
     return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
 end
 
--- Returns the name of somebody near crates that have left the dock, unless the player `peer` is near them, too.
+-- Returns the accounts of those who have brought the crate on its way.
+local function get_crew(crate)
+    local delivery = g_savedata.delivery
+    delivery.crews = delivery.crews or {} -- an older save has none
+    delivery.crews[crate] = delivery.crews[crate] or {}
+    return delivery.crews[crate]
+end
+
+-- Where crates are loaded, others pass by. Only those who carry them count there.
+local function remember_crews()
+    for _, crate in ipairs(g_savedata.delivery.crates) do
+        local place, exists = server.getObjectPos(crate)
+        local is_loading = matrix.distance(place, get_dock()) < 2 * CREW_RADIUS
+        if exists and not (g_savedata.delivery.waiting or {})[crate] then
+            remember_crew(get_crew(crate), place, is_loading and ARMS_LENGTH or CREW_RADIUS)
+        end
+    end
+end
+
+-- Returns the name of somebody with crates that have left the dock, unless the player `peer` is near them, too.
 local function find_player_at_crates(peer)
     local own_place = server.getPlayerPos(peer)
     for _, crate in ipairs(g_savedata.delivery.crates) do
         local place, exists = server.getObjectPos(crate)
         if exists and matrix.distance(place, get_dock()) >= DOCK_RADIUS and matrix.distance(place, own_place) >= NEAR then
-            local player = list_players_near(place, NEAR)[1]
+            local player = list_crew(get_crew(crate), place, NEAR)[1]
             if player then return player.name end
         end
     end
@@ -121,15 +140,13 @@ local function end_delivery()
 end
 
 -- Players who bring crates to a stop may have missed that somebody has chosen a farther one.
-local function explain_refusal(place, stop)
+local function explain_refusal(crate, place, stop)
     local delivery = g_savedata.delivery
     if delivery.refused_at == stop.name then return end
-    for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR then
-            delivery.refused_at = stop.name
-            server.notify(player.id, "Cargo", "These crates are for " .. delivery.name .. ", not for " .. stop.name ..
-                '. Type "?farther" to choose another stop.', 7)
-        end
+    for _, player in ipairs(list_crew(get_crew(crate), place, NEAR)) do
+        delivery.refused_at = stop.name
+        server.notify(player.id, "Cargo", "These crates are for " .. delivery.name .. ", not for " .. stop.name ..
+            '. Type "?farther" to choose another stop.', 7)
     end
 end
 
@@ -250,22 +267,23 @@ local function count_minutes_left(crate, place, others, readers)
     end) / 60)
 end
 
--- Returns where the nearest of the others is, for the player who asked.
+-- Returns where the nearest of the others is, for the player who asked. A crate that they are closest to is theirs.
 local function give_up_lost_crates(peer)
     local crates, own_place, readers = g_savedata.delivery.crates, server.getPlayerPos(peer), {}
     local answer, least = nil, math.huge
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
         local is_waiting = (g_savedata.delivery.waiting or {})[crates[i]] ~= nil
-        local others = exists and list_players_near(place, NEAR, peer) or {}
-        local is_held = others[1] and not is_waiting
-        local minutes_left = is_held and count_minutes_left(crates[i], place, others, readers)
+        local others = exists and not is_waiting and list_crew(get_crew(crates[i]), place, NEAR, peer) or {}
+        local minutes_left = others[1] and count_minutes_left(crates[i], place, others, readers)
+        local own_distance = exists and matrix.distance(place, own_place) or math.huge
         local found
-        if minutes_left ~= 0 and (others[1] or exists and matrix.distance(place, own_place) < NEAR) then
+        if minutes_left ~= 0 and (others[1] or own_distance < NEAR) then
             local _, height = matrix.position(place)
-            found = "There are still crates to deliver near " .. (is_held and others[1].name or "you or another player") .. ": one is " ..
+            local holder = not others[1] and "you" or (own_distance < CREW_RADIUS and "you and " or "") .. others[1].name
+            found = "There are still crates to deliver near " .. holder .. ": one is " ..
                 describe_way(own_place, place) .. "you" .. (height < -0.3 and ", under water." or ".") ..
-                (is_held and " If it is still there in " .. minutes_left .. ' min, type "?cargo" again.' or "")
+                (others[1] and " If it is still there in " .. minutes_left .. ' min, type "?cargo" again.' or "")
         elseif minutes_left == 0 then
             server.despawnObject(crates[i], true)
             table.remove(crates, i)
@@ -405,7 +423,10 @@ function onTick(game_ticks)
     end
     announce_choice_to_others()
     count_untouched_minutes()
-    if delivery.ticks % 60 == 0 then get_play_time(true) end
+    if delivery.ticks % 60 == 0 then
+        get_play_time(true)
+        remember_crews()
+    end
     take_crates_off_new_boat()
     if delivery.ticks % 20 == 0 then hold_waiting_crates() end
     for i = #delivery.crates, 1, -1 do
@@ -413,7 +434,7 @@ function onTick(game_ticks)
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
             local is_there = exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < STOP_RADIUS
             if is_there and number < (delivery.chosen or 1) then
-                explain_refusal(place, stop)
+                explain_refusal(delivery.crates[i], place, stop)
             elseif is_there then
                 return take_crates_near(place, stop)
             end

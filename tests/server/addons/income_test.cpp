@@ -7,8 +7,8 @@
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
-#include "scripting/addons/addon_spawned_component.h"
 #include "scene/objects/area_objects.h"
+#include "scripting/addons/addon_spawned_component.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
 #include "support/interface_on_screen.h"
@@ -201,9 +201,9 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
         const char* answer;
         bool is_replaced;
     } cases[] = {
-        {"", "near you or another player: one is ", false},
+        {"", "near you: one is ", false},
         {"x, _, z = matrix.position((getPlayerPos(1))) put(x - 9, -1, z)", " m west of you, under water.", false},
-        {"put(2.4, 6, -25)", "near you or another player: one is ", false},
+        {"put(2.4, 6, -25)", "near you: one is ", false},
         {"setPlayerPos(1, at(300, 1, 0)) setObjectPos(g_savedata.delivery.crates[3], at(310, 1, 0))", " m east of you",
          false}, // the nearest one, not those on the dock
         {"put(2.4, 6, -25) setPlayerPos(1, at(3000, 1, 0))", "on the boat yard's dock", false},
@@ -310,6 +310,49 @@ TEST_F(income_slow, whoever_has_the_crates_gets_the_notice_and_gains_no_time_by_
     run("setPlayerPos(1, at(0, 4, 0))"); // as if the player had left the game
     session.run(60);
     EXPECT_TRUE(ask_after(1));
+}
+
+// A player asked for new crates with one aboard, and another one who only passed by was named and warned.
+TEST_F(income_slow, only_players_who_have_to_do_with_crates_are_named_or_warned)
+{
+    start("default_cargo");
+    const bare_client& bob = session.join(76561198012345679);
+    run("bob = " + std::to_string(bob.get_id()) +
+        " for _, p in pairs(getPlayers()) do if p.id == 1 then passer = p.name end end"
+        " function place(own, others, x) setPlayerPos(bob, at(own, 0, 0)) setPlayerPos(1, at(others, 0, 0))"
+        " for i, c in ipairs(g_savedata.delivery.crates) do setObjectPos(c, at(x, 0, 2 * i)) end end");
+    const auto get_notes = [](const bare_client& reader)
+    {
+        std::string notes;
+        for (const auto* const note : reader.get_events<c_server_to_client_event_add_hud_notification>())
+            notes += note->message.view();
+        return notes;
+    };
+    const struct
+    {
+        const char *own_x, *others_x, *crates_x;
+        const char* answer;
+        bool warns_others;
+    } cases[] = {
+        {"1000", "1250", "1001", "near you: one is 2 m ", false},
+        {"1300", "1250", "1001", "near you: one is 299 m ", false},
+        {"2000", "1250", "1001", "The old crates were lost.", false},
+        {"1010", "1002", "1001", "near you and ", true}, // on the same ship
+        {"2000", "1250", "1001", "near ", true},         // who may come back for them
+    };
+    for (const auto& row : cases)
+    {
+        run(std::string("place(") + row.own_x + ", " + row.others_x + ", " + row.crates_x +
+            ") g_savedata.delivery.notices = nil");
+        session.run(70);
+        const size_t read = get_notes(player).size();
+        run("onCustomCommand('?cargo', bob, false, false, '?cargo')");
+        session.run(5);
+        EXPECT_THAT(std::string(bob.get_events<c_server_to_client_event_add_hud_notification>().back()->message.view()),
+                    testing::HasSubstr(row.answer));
+        EXPECT_EQ(get_notes(player).find("Another player asks", read) != std::string::npos, row.warns_others)
+            << row.answer;
+    }
 }
 
 // Boats land so close to the first stop that it took every crate before a train could.

@@ -977,6 +977,34 @@ TEST_F(server_functions_on_islands_slow, nobody_keeps_others_from_the_rescue_boa
     EXPECT_TRUE(cargo.script.errors.empty()) << cargo.script.errors.front().view();
 }
 
+// A player who had the survivor asked for help, and another one who only passed by was named and warned.
+TEST_F(server_functions_on_islands_slow, only_players_who_have_the_survivor_are_named_or_warned)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    const bare_client& rescuer = session.join(76561198012345679);
+    const std::string peer = std::to_string(rescuer.get_id());
+    run("command('?rescue')");
+    session.run(5);
+    run("survivor = " + test_addon::evaluate(mission.script, "g_savedata.mission.survivor"));
+    const auto ask_from = [&](const char* const place)
+    {
+        run("setPlayerPos(1, at(250, 0, -900)) setObjectPos(survivor, at(0, 0, -900)) setPlayerPos(" + peer + ", " +
+            place + ")");
+        session.run(70);
+        test_addon::evaluate(mission.script, "onCustomCommand('?rescue', " + peer + ", false, false, '?rescue')");
+        session.run(5);
+        return test_addon::evaluate(mission.script, "g_savedata.mission.survivor == " + evaluate("survivor"));
+    };
+    EXPECT_EQ(ask_from("at(1, 0, -900)"), "true");
+    EXPECT_THAT(std::string(rescuer.get_events<c_server_to_client_event_add_hud_notification>().back()->message.view()),
+                testing::StartsWith("Make them follow you"));
+    EXPECT_EQ(ask_from("at(300, 0, -900)"), "true") << "the rescuer comes back";
+    EXPECT_EQ(ask_from("at(0, 4, -30)"), "false") << "the survivor was left alone";
+    for (const auto* const note : player.get_events<c_server_to_client_event_add_hud_notification>())
+        EXPECT_THAT(std::string(note->title.view()), testing::Not(testing::HasSubstr("Others are waiting")));
+    EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
+}
+
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 {
     c_playlist_script_instance& mission = start_example_mission();

@@ -57,14 +57,33 @@ end
 """
 # They need the constant SERVER. Limits count seconds of play, so that they neither end at night nor begin again after a restart.
 NOTICE_FUNCTIONS = """\
--- Returns the players within this distance of the place, except for `asker`, the nearest first.
-local function list_players_near(place, max_distance, asker)
+local CREW_RADIUS = 40 -- meters, half a large ship; closer to crates or a survivor, players may be the ones who bring them
+
+-- Returns the players within this distance of the place, the nearest first.
+local function list_players_near(place, max_distance)
     local found = {}
     for _, player in pairs(server.getPlayers()) do
         player.distance = matrix.distance(server.getPlayerPos(player.id), place)
-        if player.id ~= SERVER and player.id ~= asker and player.distance < max_distance then table.insert(found, player) end
+        if player.id ~= SERVER and player.distance < max_distance then table.insert(found, player) end
     end
     table.sort(found, function(a, b) return a.distance < b.distance end)
+    return found
+end
+
+-- Adds the players around the place to the accounts in `crew`.
+local function remember_crew(crew, place, radius)
+    for _, player in ipairs(list_players_near(place, radius)) do crew[player.steam_id] = true end
+end
+
+-- Returns the players who may be bringing what is at this place, the nearest first: those around it, and of its former `crew` also
+-- those within `max_distance`. Others there have nothing to do with it. Returns nobody if `asker` is the nearest.
+local function list_crew(crew, place, max_distance, asker)
+    local found = {}
+    for _, player in ipairs(list_players_near(place, max_distance)) do
+        if player.id == asker and not found[1] then return {} end
+        local is_crew = player.distance < CREW_RADIUS or crew[player.steam_id]
+        if is_crew and player.id ~= asker then table.insert(found, player) end
+    end
     return found
 end
 
