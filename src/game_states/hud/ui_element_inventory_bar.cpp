@@ -6,6 +6,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -61,12 +62,33 @@ static int32_t get_capacity(c_item_data::e_item item)
     return std::max(definition.full_count, definition.stack_limit);
 }
 
-static mm_string get_description(const c_item_data& item)
+// Offers to reload a weapon only if that would do something, and else names the missing ammunition.
+static mm_string correct_reload_offer(const mm_string& description, const c_item_data& weapon, bool has_ammunition)
+{
+    const bool is_full = weapon.uses >= get_item_definition(weapon.item).full_count;
+    std::string text = description.c_str();
+    const std::size_t start = text.find("[$[action_equipment_secondary]]");
+    if (start == std::string::npos || (!is_full && has_ammunition))
+        return description;
+    const std::size_t end = std::min(text.find('\n', start), text.size());
+    if (is_full)
+        text.erase(start - 1, end + 1 - start); // with the line break before it
+    else
+        text.replace(start, end - start,
+                     "To reload it, take " +
+                         std::string(get_item_display_name(c_item_data::e_item(weapon.item + 1)).view()) +
+                         " from an equipment locker");
+    return text.c_str();
+}
+
+static mm_string get_description(const c_item_data& item, bool has_ammunition)
 {
     const bool is_parachute = item.item == c_item_data::inventory_outfit_parachute;
     if (is_parachute && item.uses < 1 && !item.is_active)
         return get_localized_text(e_text::used_parachute);
     const mm_string description = get_item_description(item.item, is_spent(item));
+    if (is_reloadable_weapon(item.item))
+        return correct_reload_offer(description, item, has_ammunition);
     if (!is_parachute && (item.item != c_item_data::inventory_equipment_rope || has_action_mark(item)))
         return description;
     // A rope's length can't be changed once an end is attached. A parachute is opened first and then cut loose.
@@ -227,7 +249,12 @@ void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
     {
         const c_item_data& item = slots[selected_index]->item;
         name = item.get_display_name(get_item_display_name(item.item));
-        const mm_string detail = expand_action_placeholders(item.get_detail_text(get_description(item)));
+        const auto is_ammunition = [&](const c_ui_element_inventory_slot* slot)
+        { return slot->item.item == c_item_data::e_item(item.item + 1) && slot->item.uses > 0; };
+        const bool has_ammunition =
+            get_game_mode_settings().infinite_ammo || std::any_of(slots + 1, slots + slot_count, is_ammunition);
+        const mm_string detail =
+            expand_action_placeholders(item.get_detail_text(get_description(item, has_ammunition)));
         if (show_description && !detail.empty())
             name += "\n" + detail;
     }

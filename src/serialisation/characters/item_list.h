@@ -10,7 +10,7 @@
     row(inventory_outfit_parachute, "Parachute", outfit, .full_count = 1, .flags = item_works_when_put_away) \
     row(inventory_outfit_arctic, "Thermal Clothing", outfit) \
     row(inventory_equipment_binoculars, "Binoculars", small) \
-    row(inventory_equipment_cable, "Cable", large, .description = "[$[action_equipment_use]] Attach") \
+    row(inventory_equipment_cable, "Cable", large, .description = "[$[action_equipment_use]] Attach to a Cable Anchor") \
     row(inventory_equipment_compass, "Compass", small) \
     row(inventory_equipment_defibrillator, "Defibrillator", large, .full_count = 4) \
     row(inventory_equipment_fire_extinguisher, "Fire Extinguisher", large, .full_amount = 9, .duration = 30) \
@@ -23,9 +23,9 @@
     row(inventory_equipment_night_vision_binoculars, "Night Vision Binoculars", small, .full_amount = 100, .duration = 1800) \
     row(inventory_equipment_oxygen_mask, "Oxygen Mask", small, .full_amount = 100) \
     row(inventory_equipment_radio, "Radio", small, .full_amount = 100, .duration = 1800) \
-    row(inventory_equipment_radio_signal_locator, "Radio Signal Locator", large, .full_amount = 100, .duration = 1800, .description = "[$[action_equipment_use]] Switch on/off") \
+    row(inventory_equipment_radio_signal_locator, "Radio Signal Locator", large, .full_amount = 100, .duration = 1800, .description = "[$[action_equipment_use]] Switch on/off\nShows the signal of the nearest Transponder") \
     row(inventory_equipment_remote_control, "Remote Control Unit", small, .full_amount = 100, .duration = 1800) \
-    row(inventory_equipment_rope, "Rope", large, .description = "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change length") \
+    row(inventory_equipment_rope, "Rope", large, .description = "[$[action_equipment_use]] Attach to a Rope Anchor\n[$[action_equipment_secondary]] Change length") \
     row(inventory_equipment_strobe_light, "Strobe Light", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_strobe_light_infrared, "Strobe Light (Infrared)", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_transponder, "Transponder", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \

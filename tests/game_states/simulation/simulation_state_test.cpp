@@ -530,6 +530,37 @@ TEST_F(in_game, items_offer_only_what_they_can_do_now)
     }
 }
 
+TEST_F(in_game, weapons_offer_to_reload_only_with_ammunition_and_room_for_it)
+{
+    using enum c_item_data::e_item;
+    const struct
+    {
+        c_item_data::e_item weapon;
+        int32_t uses, ammunition;
+        const char *offer, *not_offered;
+    } cases[] = {
+        {inventory_equipment_flaregun, 0, 4, "Reload with Flaregun Ammo", "take Flaregun Ammo"},
+        {inventory_equipment_flaregun, 0, 0, "To reload it, take Flaregun Ammo from an equipment locker", "] Reload"},
+        {inventory_equipment_flaregun, 1, 4, "Fire", "eload"},
+        {inventory_equipment_pistol, 5, 17, "Fire\n[", "take Pistol Ammo"},
+        {inventory_equipment_pistol, 5, 0, "Fire\nTo reload it, take Pistol Ammo", "] Reload"},
+        {inventory_equipment_rifle, 30, 0, "fire\n[", "eload"}, // and only to drop it
+    };
+    for (const auto& row : cases)
+    {
+        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 2};
+        event.items[2] = {.item = row.weapon, .uses = row.uses};
+        if (row.ammunition > 0)
+            event.items[5] = {.item = c_item_data::e_item(row.weapon + 1), .uses = row.ammunition};
+        apply(event);
+        std::string shown;
+        for (const c_ui_element_text* const text : find_visible<c_ui_element_text>(*view().hud->inventory_bar))
+            shown += text->text.view();
+        EXPECT_NE(shown.find(row.offer), std::string::npos) << shown;
+        EXPECT_EQ(shown.find(row.not_offered), std::string::npos) << shown;
+    }
+}
+
 TEST_F(in_game, players_with_empty_hands_see_how_to_select_an_item)
 {
     const auto is_hint_visible = [&]

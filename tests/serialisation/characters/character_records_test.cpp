@@ -119,8 +119,10 @@ TEST(item_description, tells_how_to_use_the_item)
          "Hold [$[action_equipment_use]] to repair, or to join and cut drill rods\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair, or to join and cut drill "
                                             "rods\nNot while you stand in water\n[$[action_equipment_drop]] Drop"},
-        {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change "
-                                   "length\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_cable,
+         "[$[action_equipment_use]] Attach to a Cable Anchor\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_rope, "[$[action_equipment_use]] Attach to a Rope Anchor\n[$[action_equipment_secondary]] "
+                                   "Change length\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_coal, ""},
         {inventory_none, ""},
         {inventory_equipment_c4_detonator, "[$[action_equipment_use]] Detonate"},

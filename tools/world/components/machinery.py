@@ -195,9 +195,10 @@ def make_radios():
     two_way = [node_in(ON_OFF, "Transmit", "Sends while on and receives while off."), strength,
                node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
                node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
-    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m, or over 1 km with a Large Radio.",
+    remote = "Also receives the axes and hotkeys of a Remote Control Unit on its channel."
+    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m, or over 1 km with a Large Radio. " + remote,
           "S", 10, 100, 0, two_way, tags="transmitter,receiver,antenna")
-    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km, or over 1 km with a Small Radio.",
+    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km, or over 1 km with a Small Radio. " + remote,
           "L", 50, 600, 0, two_way, tags="transmitter,receiver,antenna")
     radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal over 5 km to Video Receivers.", "TX", 50, 400,
           transmits | video, [node_in(VIDEO, "Video", "The video to send.")])
