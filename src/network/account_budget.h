@@ -53,8 +53,8 @@ struct c_account_budget
                own_requests.is_full(tick) && request_bytes.is_full(tick) && own_request_bytes.is_full(tick) &&
                relayed_bytes.is_full(tick) && own_relayed_bytes.is_full(tick) && objects.is_full(tick) &&
                chat_bytes.is_full(tick) && own_chat_bytes.is_full(tick) && voice_bytes.is_full(tick) &&
-               own_voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
-               tick >= next_handshake_tick &&
+               own_voice_bytes.is_full(tick) && admissions.is_full(tick) && tile_changes.is_full(tick) &&
+               loose_objects.empty() && tick >= next_handshake_tick &&
                std::ranges::all_of(next_text_ticks, [&](const auto& line) { return tick >= line.second; }) &&
                tick >= commands_paid_tick;
     }
@@ -75,6 +75,8 @@ struct c_account_budget
     c_rate_limit<128 << 10, 128> relayed_bytes;   // 8 KB/s
     c_rate_limit<16 << 10, 24> own_relayed_bytes; // 1.5 KB/s
     c_rate_limit<64, 1, 15> objects;
+    // Clients report their own position, and each tile that one reaches loads and reveals the 25 around it.
+    c_rate_limit<16, 1, 188> tile_changes;      // one per 3 s, which suffices for 300 m/s
     c_rate_limit<32 << 10, 16> chat_bytes;      // 1 KB/s
     c_rate_limit<1 << 10, 1, 2> own_chat_bytes; // a line every four seconds
     c_rate_limit<64 << 10, 384> voice_bytes;    // 24 KB/s

@@ -155,4 +155,5 @@ private:
     std::map<std::pair<uint32_t, size_t>, mm_vec2i> vehicle_tiles;
     std::set<std::tuple<uint16_t, int32_t, int32_t>> state_requests; // peer id, tile x, tile z
     uint32_t settle_countdown = 0; // ticks until the next island may finish a load or save
+    uint32_t next_to_settle = 0;   // position in `tiles` of the island that has the first turn then
 };

@@ -35,6 +35,48 @@ TEST_F(tile_streaming, follows_a_player_with_hysteresis)
     EXPECT_TRUE(scene.physics->triangle_meshes.empty());
 }
 
+// A client reports its own position, so one that has been changed could visit thousands of tiles in a minute.
+TEST_F(tile_streaming, follows_a_player_who_jumps_far_too_often_later)
+{
+    for (int i = 1; i <= 100; ++i)
+    {
+        player.sync_position.x = i % 2 == 0 ? i * 1000 : -i * 1000;
+        tick();
+    }
+    const size_t revealed = take_events<c_server_to_client_event_reveal_tile>().size();
+    EXPECT_GT(revealed, 25u);
+    EXPECT_LE(revealed, 16u * 25);
+
+    player.waiting_to_spawn = true;
+    tick(10);
+    EXPECT_TRUE(player.waiting_to_spawn) << "the ground there doesn't load yet";
+    network.network_tick += 188;
+    tick();
+    EXPECT_EQ(player.tile_x, world_to_tile_index(player.sync_position).x);
+    EXPECT_FALSE(player.waiting_to_spawn);
+}
+
+TEST_F(tile_streaming, island_loads_while_others_come_and_go)
+{
+    write_tile("island12");
+    scene.tiles->load_tile_library(files, nullptr);
+    std::vector<c_pseudo_data_tile*> others;
+    for (int32_t x = 10; x < 30; ++x)
+        others.push_back(scene.tiles->place_tile(scene, {x, 0}, get_tile_path("island12"), true));
+    home = scene.tiles->place_tile(scene, {}, get_tile_path("island12"), true);
+    home->is_wanted = true;
+    int ticks = 0;
+    const auto visit_others = [&]
+    {
+        for (c_pseudo_data_tile* const other : others)
+            other->is_wanted = !other->is_simulating();
+        scene.tiles->update(scene, network);
+        ++ticks;
+    };
+    EXPECT_TRUE(poll_until([&] { return home->is_simulating() || ticks > 2000; }, visit_others));
+    EXPECT_TRUE(home->is_simulating());
+}
+
 TEST_F(tile_streaming, answers_each_state_request_once)
 {
     load(R"(<lights_omni><light/></lights_omni>)");

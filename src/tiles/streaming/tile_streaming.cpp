@@ -1,6 +1,7 @@
 // Which tiles are loaded: the server follows the players and no-sleep vehicles, and a client follows the server.
 #include "foundation/io/state_file.h"
 #include "foundation/log.h"
+#include "network/account_budget.h"
 #include "network/events/map_events.h"
 #include "network/events/session_events.h"
 #include "network/events/tile_events.h"
@@ -26,19 +27,26 @@ void c_tile_streaming_manager::update(c_scene& scene, mm_network_api& network)
         update_client_tiles(scene, network);
 }
 
-// Putting a tile into the physics world or taking it out costs time, so these completions are spread over ticks.
+// Putting a tile into the physics world or taking it out costs time, so these completions are spread over ticks. The
+// islands take turns, so that none waits while others come and go.
 void c_tile_streaming_manager::update_server_tiles(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t settle_ticks = 5;
     uint32_t ocean_completions_left = 32;
     if (settle_countdown > 0)
         --settle_countdown;
-    for (c_pseudo_data_tile* tile : tiles)
+    const uint32_t count = tiles.size(), first = next_to_settle;
+    for (uint32_t i = 0; i < count; ++i)
     {
+        const uint32_t position = (first + i) % count;
+        c_pseudo_data_tile* const tile = tiles[position];
         if (!tile->name.empty())
         {
             if (tile->update(scene, settle_countdown == 0))
+            {
                 settle_countdown = settle_ticks;
+                next_to_settle = position + 1;
+            }
             if (tile->is_simulating())
                 tile->update_fuel_stations(scene, network);
         }
@@ -190,6 +198,12 @@ void c_tile_streaming_manager::follow_players(mm_network_api& network)
         if (std::exchange(peer->recompute_tile, false) ||
             has_left_tile({peer->tile_x, peer->tile_z}, peer->sync_position))
         {
+            if (is_player && !network.get_budget(*peer).tile_changes.take(network.network_tick))
+            {
+                peer->recompute_tile = true;
+                network.warn_about_peer(*peer, "moves too far too often; their surroundings load later");
+                continue;
+            }
             const mm_vec2i tile = world_to_tile_index(peer->sync_position);
             peer->tile_x = tile.x;
             peer->tile_z = tile.y;
