@@ -177,7 +177,13 @@ void log_machine_use(const c_scene& scene, mm_network_api& network, uint32_t use
 
 void log_coupling(const c_scene& scene, mm_network_api& network, uint32_t first_id, uint32_t second_id)
 {
-    if (!have_different_owners(scene.vehicles->find_record(first_id), scene.vehicles->find_record(second_id)))
+    const c_vehicle_record* const first = scene.vehicles->find_record(first_id);
+    if (!have_different_owners(first, scene.vehicles->find_record(second_id)))
+        return;
+    // A ferry docks again and again, each time with other passengers.
+    const auto [low, high] = std::minmax(first_id, second_id);
+    const std::string pair = "coupled " + std::to_string(low) + " and " + std::to_string(high);
+    if (!network.take_text(first->spawner_account, pair.c_str(), log_interval_ticks))
         return;
     std::string other =
         describe_attacker(scene, network, find_attacker(scene, network, second_id), /*victim_account*/ 0);
