@@ -194,7 +194,7 @@ int c_pseudo_object::push_object_data(lua_State* lua) const
     set_number("object_type", static_cast<int32_t>(type));
     set_number("hp", pseudo_health);
     set_bool("incapacitated", is_incapacitated());
-    set_bool("dead", pseudo_incapacitated_ticks == 0);
+    set_bool("dead", pseudo_incapacitated_ticks == 0 || (type == e_dynamic_object_type::animal && pseudo_health <= 0));
     set_bool("interactable", char_type != e_char_type::inactive_npc);
     set_bool("interactible", char_type != e_char_type::inactive_npc);
     set_bool("ai", is_ai);
