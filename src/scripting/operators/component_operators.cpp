@@ -126,9 +126,11 @@ bool c_script_operators::queue_component_action(const c_script_component_key& ke
         return false;
     action.vehicle_id = key.vehicle_id;
     action.voxel = key.voxel;
+    c_scene_vehicle_component_base* const component = find_component(get_action_target(action.kind), key);
+    if (component && action.kind == c_script_component_action::tank && !component->as_water()->has_tank())
+        return false; // a radiator or port
     if (key.name)
     {
-        const c_scene_vehicle_component_base* const component = find_component(get_action_target(action.kind), key);
         if (!component)
             return true;
         action.voxel = component->voxel_position;

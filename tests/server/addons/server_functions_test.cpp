@@ -116,6 +116,8 @@ TEST_F(server_functions, objects_characters_and_fires)
          {"", "spawnEquipment(at(0, 0, 0), 79, 1, 2)", "error: 1: Invalid equipment type"},
          {"", "getObjectData((spawnAnimal(at(9e4, 0, 0), 4, 1))).object_type", "59.0"},
          {"", "spawnAnimal(at(0, 0, 0), 2, 1)", "error: 1: Invalid animal type"},
+         {"shark = spawnAnimal(at(9e4, 0, 0), 0, 1)", "getObjectData(shark).dead", "false"},
+         {"killCharacter(shark)", "getObjectData(shark).dead", "true"},
          {"", "dlcArid(), dlcWeapons()", "false false"},
          {"", "spawnExplosion()", "error: 1: DLC is not enabled"},
          {"c = spawnCharacter(at(5, 0, 5), 3) setCharacterTooltip(c, 'Ann')", "getCharacterData(c).name", "Ann"},
@@ -227,6 +229,26 @@ TEST_F(server_functions, vehicle_components)
            {"", "getVehicleSeat(v, 'helm').seated_id == c, getVehicleData(v).characters[1] == c", "true true"},
            {"setVehiclePos(v, at(90, 20, 0))", "getCharacterVehicle(c)", "0 false"}});
     EXPECT_THAT(addon.take_calls("onCharacter"), ElementsAre("onCharacterSit 2 1 helm", "onCharacterUnsit 2 1 helm"));
+}
+
+// Scripts that buy fuel empty what they have counted.
+TEST_F(server_functions, tanks_in_a_room_of_the_hull_are_filled_and_emptied_like_others)
+{
+    const vehicle_design barge = vehicle_design()
+                                     .add("fluid_spawner", {0, 0, 0}, "fluid_type='1' fill_fraction='1'")
+                                     .add("fluid_port", {2, 0, 0})
+                                     .shell({-4, 0, -4}, {4, 6, 4})
+                                     .make_static();
+    ASSERT_TRUE(files.write_user_text_file("data/vehicles/barge.xml", barge.to_xml()));
+    run("v = spawnVehicle(at(30, 20, 0), 'barge')");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    session.run(60);
+    check({{"", "getVehicleTank(v, 0, 0, 0).values[1] > 1000", "true"},
+           {"setVehicleTank(v, 0, 0, 0, 0, 1)", "getVehicleTank(v, 0, 0, 0).value", "0.0"},
+           {"setVehicleTank(v, 0, 0, 0, 50, 2)", "getVehicleTank(v, 0, 0, 0).values[2]", "50.0"}});
+    const captured_log log;
+    run("setVehicleTank(v, 2, 0, 0, 50, 2)");
+    EXPECT_THAT(log.text(), testing::HasSubstr("the vehicle has no such part at voxel 2, 0, 0."));
 }
 
 TEST_F(server_functions, crews_keep_their_seats_until_the_vehicle_is_gone)

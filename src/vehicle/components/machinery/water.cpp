@@ -63,10 +63,13 @@ float c_scene_vehicle_component_water::get_capacity() const
 
 void c_scene_vehicle_component_water::set_level(float amount, uint32_t fluid)
 {
-    if (!is_tank() || fluid >= fluid_type_count)
+    if (!has_tank() || fluid >= fluid_type_count)
         return;
-    contents.clear();
-    contents.vol[fluid] = contents.vol_total = clamped(amount, 0.0f, get_capacity());
+    c_vehicle_fluid_contents& store = is_tank() ? contents : compartment->contents;
+    store.clear();
+    store.vol[fluid] = store.vol_total = clamped(amount, 0.0f, is_tank() ? get_capacity() : compartment->capacity);
+    if (!is_tank())
+        compartment->update_fill();
 }
 
 float c_scene_vehicle_component_water::get_requested_fill() const

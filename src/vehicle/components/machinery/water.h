@@ -52,7 +52,9 @@ public:
         return get_kind() == e_water_kind::hand_valve || get_kind() == e_water_kind::hand_pump;
     }
     float get_capacity() const; // of `contents`, in units of 10 liters
-    // Replaces a tank's contents with one fluid. Does nothing for other kinds and unknown fluids.
+    // Returns whether the part is a tank, or makes its compartment one.
+    bool has_tank() const { return is_tank() || (get_kind() == e_water_kind::compartment_tank && compartment); }
+    // Replaces the tank's contents with one fluid. Does nothing without a tank, and for unknown fluids.
     void set_level(float amount, uint32_t fluid);
 
     // Returns the index of the compartment that the part joins to its pipe, or no_compartment.
