@@ -15,6 +15,7 @@
 #include "physics/physics_scene_object.h"
 #include "serialisation/game_data.h"
 #include "support/http_listener.h"
+#include "support/vehicle_rig.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/body/voxels/voxel_grid.h"
