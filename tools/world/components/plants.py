@@ -278,8 +278,8 @@ def make_weapons():
              f"shell costs ${shell_price}, any other ${2 * shell_price}." + reload, 3, weapon_class, mass, value,
              weapon_ammo_capacity=1, tags="ammo", extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds],
              mesh=block().add_discs(SIDES, radius, BRASS))
-    part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. Only a workbench refills "
-         "it, for $5000.", 6, 1, 30, 1000,
+    part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. They harm only what they "
+         "hit. Only a workbench refills it, for $5000.", 6, 1, 30, 1000,
          tags="missile", cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100,
          mesh=tube(4, 0.12), nodes=[trigger, rounds])
 
