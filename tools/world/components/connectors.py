@@ -46,7 +46,8 @@ def make():
                     node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)], tags="coupling")
     # These swing, so their coupling point lies clear of the face.
     make_connector("connector_small", "Small Connector", "A ball hitch. A car and its trailer need one each, both with "
-                   "electricity and with Magnet on. They couple once they are less than 1 m apart. To uncouple, switch one "
+                   "electricity and with Magnet on. Let the balls point at each other: if both point up, the vehicles "
+                   "tip over. They couple once they are less than 1 m apart. To uncouple, switch one "
                    "Magnet off. It passes nothing on.", BALL, post,
                    [magnet, connected, magnet_power], magnet_offset=UP, tags="tow bar,trailer,hitch,coupling",
                    mesh=housing(post).add_cylinder((0, 0.15, 0), 1, 0.03, 0.05, METAL)
