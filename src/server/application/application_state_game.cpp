@@ -1,5 +1,7 @@
 #include "server/application/application_state_game.h"
 
+#include <ctime>
+
 #include "audio/audio_environment_manager.h"
 #include "audio/sound_bank.h"
 #include "editor/character/character_editor_state.h"
@@ -71,8 +73,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 {
     claim_world();
     fill_localization_table(platform.file_system);
-    // Players who join in the same second get different looks.
-    mm_srand(static_cast<uint32_t>(get_time_nanoseconds()));
+    mm_srand(static_cast<uint32_t>(std::time(nullptr)));
     update_thread = std::make_unique<class update_thread>(*this);
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
