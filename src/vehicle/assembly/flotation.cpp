@@ -7,10 +7,13 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/drive/force_emitter.h"
+#include "vehicle/components/propulsion/ground/wheel_base.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {
+// In m above a calm sea. Waves reach propellers that are lower, so that these boats do start.
+constexpr float min_dry_height = 0.2f;
 
 struct floating_body
 {
@@ -19,13 +22,27 @@ struct floating_body
     float carried_density; // kg per cubic meter under water
 };
 
+struct water_propeller
+{
+    mm_vec3d position; // in the vehicle's frame
+    const c_scene_vehicle_body* body;
+};
+
 struct floating_group
 {
     std::vector<floating_body> bodies;
+    std::vector<water_propeller> propellers;
     float mass = 0;
-    mm_vec3d center_of_mass; // in the vehicle's frame
-    bool has_water_propeller = false;
+    mm_vec3d center_of_mass;      // in the vehicle's frame
+    bool has_other_drive = false; // such as wheels or an air screw
 };
+
+// Returns whether the part moves a vehicle that has no propeller in the water.
+bool is_other_drive(c_scene_vehicle_component_dynamic_base& part)
+{
+    return part.as_force_emitter() || part.as_jet_engine() || part.as_solid_rocket() ||
+           dynamic_cast<const c_scene_vehicle_component_wheel_base*>(&part);
+}
 
 floating_group find_heaviest_group(c_scene_vehicle& design)
 {
@@ -47,12 +64,14 @@ floating_group find_heaviest_group(c_scene_vehicle& design)
         for (c_scene_vehicle_component_dynamic_base* const component : body.dynamic_components)
         {
             const float moving_mass = component->get_moving_mass();
-            group.center_of_mass +=
-                transform * vec3d_init_from_vec3(voxel_to_position(component->voxel_position)) * moving_mass;
+            const mm_vec3d position = transform * vec3d_init_from_vec3(voxel_to_position(component->voxel_position));
+            group.center_of_mass += position * moving_mass;
             group.mass += moving_mass;
-            group.has_water_propeller |=
-                component->as_force_emitter() &&
-                component->definition->flags & c_scene_vehicle_component_force_emitter::flag_water;
+            if (component->as_force_emitter() &&
+                component->definition->flags & c_scene_vehicle_component_force_emitter::flag_water)
+                group.propellers.push_back({position, &body});
+            else
+                group.has_other_drive |= is_other_drive(*component);
         }
     }
     if (groups.empty())
@@ -63,8 +82,9 @@ floating_group find_heaviest_group(c_scene_vehicle& design)
     return std::move(heaviest);
 }
 
-// Returns the mass of what fills the compartment tanks when the design spawns, and adds it to the group.
-float add_tank_contents(floating_group& group)
+// Returns the mass of what fills the compartment tanks when the design spawns, and adds it to the group. With
+// `is_flooded`, each compartment with a fluid port is full, as the ballast tanks of a submarine can be.
+float add_tank_contents(floating_group& group, bool is_flooded = false)
 {
     float added = 0;
     for (const floating_body& floating : group.bodies)
@@ -74,9 +94,12 @@ float add_tank_contents(floating_group& group)
         for (c_scene_vehicle_component_dynamic_base* const component : floating.body->dynamic_components)
         {
             const c_scene_vehicle_component_water* const port = component->as_water();
-            if (!port || port->get_kind() != e_water_kind::compartment_tank || !is_liquid(port->fluid_type))
+            const uint32_t index = port ? port->find_compartment(hull) : hull.no_compartment;
+            if (index >= fills.size())
                 continue;
-            if (const uint32_t index = port->find_compartment(hull); index < fills.size())
+            if (is_flooded)
+                fills[index] = 1;
+            else if (port->get_kind() == e_water_kind::compartment_tank && is_liquid(port->fluid_type))
                 fills[index] += port->fill_fraction * (1 - fills[index]); // as each port fills what is left
         }
         for (size_t i = 0; i < fills.size(); ++i)
@@ -99,6 +122,7 @@ struct lift
 {
     float carried_mass = 0;
     mm_vec3d center;
+    float level = 0; // the water's height
 };
 
 lift get_lift(const floating_group& group, const mm_mat4d& turn, const c_ocean_sample_grid& water)
@@ -131,6 +155,7 @@ lift get_lift_afloat(const floating_group& group, const mm_mat4d& turn)
         const float level = (low + high) / 2;
         water.make_flat(level, {});
         found = get_lift(group, turn, water);
+        found.level = level;
         (found.carried_mass < group.mass ? low : high) = level;
     }
     return found;
@@ -194,7 +219,13 @@ std::optional<mm_mat4d> find_overturn(const floating_group& group, const mm_mat4
     return std::nullopt;
 }
 
-c_flotation::e_posture find_posture(const floating_group& group)
+struct rest
+{
+    c_flotation::e_posture posture;
+    mm_mat4d turn;
+};
+
+rest find_rest(const floating_group& group)
 {
     using enum c_flotation::e_posture;
     const auto get_posture = [](const mm_mat4d& turn)
@@ -203,10 +234,32 @@ c_flotation::e_posture find_posture(const floating_group& group)
         const double bow = turn.columns[2].xyz.y;
         return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < level ? capsized : upright;
     };
-    const mm_mat4d turn = find_resting_turn(group, make_turn({0.9, 0, 0.4}, 0.05));
-    const c_flotation::e_posture posture = get_posture(turn);
-    const std::optional<mm_mat4d> overturn = posture == upright ? find_overturn(group, turn) : std::nullopt;
-    return overturn ? get_posture(find_resting_turn(group, *overturn)) : posture;
+    mm_mat4d turn = find_resting_turn(group, make_turn({0.9, 0, 0.4}, 0.05));
+    if (const std::optional<mm_mat4d> overturn =
+            get_posture(turn) == upright ? find_overturn(group, turn) : std::nullopt)
+        turn = find_resting_turn(group, *overturn);
+    return {get_posture(turn), turn};
+}
+
+// Returns how far the lowest propeller is above the water, in m.
+float get_propeller_height(const floating_group& group, const mm_mat4d& turn)
+{
+    double lowest = std::numeric_limits<double>::max();
+    for (const water_propeller& propeller : group.propellers)
+        lowest = std::min(lowest, (turn * (propeller.position - group.center_of_mass)).y);
+    return static_cast<float>(lowest) - get_lift_afloat(group, turn).level;
+}
+
+// Returns whether the group can lower its propellers into the water, with a joint or by flooding a ballast tank.
+bool can_lower_propellers(const floating_group& group, const mm_mat4d& turn)
+{
+    const c_scene_vehicle_body* const hull =
+        std::ranges::max_element(group.bodies, {}, [](const floating_body& each) { return each.body->physics_mass; })
+            ->body;
+    if (std::ranges::any_of(group.propellers, [&](const water_propeller& each) { return each.body != hull; }))
+        return true;
+    floating_group flooded = group;
+    return add_tank_contents(flooded, /*is_flooded*/ true) > 0 && get_propeller_height(flooded, turn) < 0;
 }
 
 // At speed, a rudder heels its boat. With a shorter righting arm than this, boats rolled over, or nearly so, with
@@ -223,9 +276,9 @@ bool rolls_over_in_turns(const floating_group& group)
 std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_launched)
 {
     floating_group group = find_heaviest_group(design);
-    if (group.bodies.empty() || !(group.has_water_propeller || is_launched))
+    if (group.bodies.empty() || (group.propellers.empty() && !is_launched))
         return std::nullopt;
-    c_flotation result = {.has_propeller = group.has_water_propeller};
+    c_flotation result = {.has_propeller = !group.propellers.empty()};
     for (const floating_body& floating : group.bodies)
     {
         floating.body->build_hull(design.vehicle_id);
@@ -236,10 +289,15 @@ std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_la
     result.mass = group.mass;
     if (result.sinks())
         return result;
-    result.posture = find_posture(group);
+    const rest at_rest = find_rest(group);
+    result.posture = at_rest.posture;
     result.is_tilted_by_tanks = result.tank_mass > 0 && result.posture != c_flotation::e_posture::upright &&
-                                find_posture(empty_group) == c_flotation::e_posture::upright;
-    result.rolls_over_in_turns =
-        group.has_water_propeller && result.posture == c_flotation::e_posture::upright && rolls_over_in_turns(group);
+                                find_rest(empty_group).posture == c_flotation::e_posture::upright;
+    if (!result.has_propeller || result.posture != c_flotation::e_posture::upright)
+        return result;
+    result.rolls_over_in_turns = rolls_over_in_turns(group);
+    if (const float height = get_propeller_height(group, at_rest.turn);
+        height > min_dry_height && !group.has_other_drive && !can_lower_propellers(empty_group, at_rest.turn))
+        result.propeller_height = height;
     return result;
 }

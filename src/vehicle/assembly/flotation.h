@@ -25,6 +25,8 @@ struct c_flotation
     bool is_tilted_by_tanks = false;  // It would lie upright if its compartment tanks were empty.
     bool has_propeller = false;       // for water
     bool rolls_over_in_turns = false; // at speed, although it lies upright at rest
+    // How far the lowest propeller is above the water, in m, if that leaves the vehicle without any drive; or else 0.
+    float propeller_height = 0;
 };
 
 // Returns nothing unless the vehicle has a propeller for water or its workbench puts it into the sea. Looks only at the

@@ -955,6 +955,11 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     };
     EXPECT_TRUE(is_warned(make_hull(3), "Unstable"));
     EXPECT_FALSE(is_warned(make_hull(5), "Unstable"));
+    EXPECT_FALSE(is_warned(make_hull(5), "Won't move"));
+
+    EXPECT_TRUE(is_warned(vehicle_design().add("propeller", {0, 6, 0}).shell({-5, 0, -8}, {5, 5, 8}), "Won't move"));
+    const std::string advice(panels->overlay->vehicle_warning.view());
+    EXPECT_TRUE(advice.ends_with("Place it at least 5 blocks lower.")) << advice;
 }
 
 TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)

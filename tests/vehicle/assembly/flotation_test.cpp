@@ -121,6 +121,50 @@ TEST_F(flotation, prediction_holds_in_the_water)
     }
 }
 
+TEST_F(flotation, propeller_above_the_water_is_predicted_unless_something_else_drives_the_boat)
+{
+    constexpr mm_vec3i screw = {0, 5, -10};
+    const auto make_hull = [](vehicle_design design, int32_t deck = 3) {
+        return design.shell({-5, 0, -15}, {5, deck, 15});
+    };
+    const vehicle_design dry = vehicle_design().add("propeller", screw);
+    const struct
+    {
+        const char* name;
+        vehicle_design design;
+        bool is_dry = false;
+    } cases[] = {
+        {"above the deck", make_hull(dry), true},
+        {"with a full tank",
+         make_hull(vehicle_design(dry).add("fluid_spawner", {0, 1, 0}).shell({-2, 0, -2}, {2, 3, 2})), true},
+        {"below the hull", make_hull(vehicle_design().add("propeller", {0, -1, -10}))},
+        {"one of two", make_hull(vehicle_design(dry).add("propeller", {0, -1, -10}))},
+        {"within reach of waves", make_hull(vehicle_design().add("propeller", {0, 2, -16}), 6)},
+        {"airboat", make_hull(vehicle_design(dry).add("aircraft_propeller", {0, 8, -10}))},
+        {"amphibious car", make_hull(vehicle_design(dry).add("wheel_medium", {6, 1, 0}))},
+        {"submarine", make_hull(vehicle_design(dry).add("fluid_spawner", {0, 1, 0}, R"(fill_fraction="0")"))},
+        {"on a turning arm", make_hull(vehicle_design().add("multibody_pivot_a", {0, 4, -10}))
+                                 .next_body()
+                                 .add("multibody_pivot_b", {0, 5, -10})
+                                 .add("propeller", {0, 6, -10})},
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        const std::optional<c_flotation> predicted = predict(each.design.to_xml());
+        ASSERT_TRUE(predicted);
+        ASSERT_FALSE(predicted->sinks());
+        ASSERT_EQ(predicted->posture, upright);
+        EXPECT_EQ(predicted->propeller_height > 0, each.is_dry);
+        if (!each.is_dry)
+            continue;
+        c_scene_vehicle& vehicle = spawn(each.design, {20, 0, 0});
+        tick(1200);
+        EXPECT_NEAR(predicted->propeller_height, get_component(vehicle, screw).get_world_position({}).y, 0.05);
+        remove(vehicle);
+    }
+}
+
 TEST_F(flotation, example_boats_float)
 {
     uint32_t boats = 0;
@@ -131,7 +175,9 @@ TEST_F(flotation, example_boats_float)
         const std::optional<c_flotation> predicted =
             file.path().extension() == ".xml" ? predict(text.str()) : std::nullopt;
         boats += predicted.has_value();
-        EXPECT_FALSE(predicted && (predicted->sinks() || predicted->posture != upright)) << file.path();
+        EXPECT_FALSE(predicted &&
+                     (predicted->sinks() || predicted->posture != upright || predicted->propeller_height > 0))
+            << file.path();
     }
     EXPECT_EQ(boats, 3u);
 }

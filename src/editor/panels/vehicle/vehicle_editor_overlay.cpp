@@ -46,7 +46,7 @@ mm_color8 get_axis_text_color(uint32_t axis)
     return color;
 }
 
-// Returns nothing for a boat that stays upright.
+// Returns nothing for a boat that stays upright and has its propeller in the water.
 mm_string describe_flotation(const c_flotation& flotation)
 {
     const mm_string tank_advice = " with what fills its compartment tanks. Lower the fluid level of their ports.";
@@ -74,6 +74,13 @@ mm_string describe_flotation(const c_flotation& flotation)
                (flotation.is_tilted_by_tanks ? tank_advice : ". Move heavy parts down, or make the hull wider.");
     case c_flotation::e_posture::upright:
         break;
+    }
+    if (flotation.propeller_height > 0)
+    {
+        constexpr float block = voxel_size, min_depth = 0.1f; // in m
+        const auto blocks = static_cast<int32_t>(std::ceil((flotation.propeller_height + min_depth) / block));
+        return "Won't move: the boat floats with its propeller above the water. Place it at least " +
+               mm_string::from_int(blocks, "%d") + (blocks == 1 ? " block" : " blocks") + " lower.";
     }
     return flotation.rolls_over_in_turns
                ? "Can roll over at launch or in fast turns. Move heavy parts down, or make the hull wider."
@@ -528,5 +535,7 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
     const std::optional<c_flotation> flotation =
         predict_flotation(*editor.document.vehicle, is_over_water(grid) && !grid.is_static);
     vehicle_warning = flotation ? describe_flotation(*flotation) : "";
-    vehicle_verdict = flotation && flotation->rolls_over_in_turns ? "Unstable" : "Won't float";
+    vehicle_verdict = flotation && flotation->propeller_height > 0  ? "Won't move"
+                      : flotation && flotation->rolls_over_in_turns ? "Unstable"
+                                                                    : "Won't float";
 }
