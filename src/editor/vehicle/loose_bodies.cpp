@@ -1,5 +1,6 @@
 #include "editor/vehicle/loose_bodies.h"
 
+#include <ranges>
 #include <set>
 
 namespace
@@ -63,6 +64,14 @@ std::set<group_pair> list_coupled_groups(const c_scene_vehicle& vehicle)
             couple(get_body_group(vehicle, *ends[0]), get_body_group(vehicle, *ends[1]));
     }
     return coupled;
+}
+
+// Returns whether the part lets its piece couple with others, or makes it a vehicle of its own.
+bool is_used_apart(c_scene_vehicle_component_dynamic_base& part)
+{
+    const auto is_rope_node = [](const c_logic_node_definition& node) { return node.type == e_logic_node_type::rope; };
+    return part.as_connector() || part.as_magall() || part.as_door_dock() || part.as_seat() || part.as_rx() ||
+           part.as_solid_rocket() || std::ranges::any_of(part.get_logic_nodes(), is_rope_node);
 }
 
 std::vector<uint32_t> count_group_parts(const c_scene_vehicle& vehicle)
@@ -144,4 +153,41 @@ c_editor_component* find_loose_linked_part(const c_scene_vehicle& vehicle)
             return rank < other_rank ? first : second;
     }
     return nullptr;
+}
+
+std::optional<c_loose_piece> find_loose_piece(const c_scene_vehicle& vehicle)
+{
+    if (vehicle.body_group_count < 2)
+        return {};
+    std::vector<bool> is_separate_on_purpose(vehicle.body_group_count);
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& part)
+        {
+            if (is_used_apart(part))
+                is_separate_on_purpose[get_body_group(vehicle, part)] = true;
+        });
+    for (const group_pair& pair : list_coupled_groups(vehicle))
+        is_separate_on_purpose[pair.first] = is_separate_on_purpose[pair.second] = true;
+    const std::vector<uint32_t> sizes = count_group_parts(vehicle);
+    const auto get_rank = [&](uint32_t group)
+    { return std::pair(is_separate_on_purpose[group] ? 1 : 0, sizes[group]); };
+    const uint32_t main_group = std::ranges::max(std::views::iota(0u, vehicle.body_group_count), {}, get_rank);
+
+    std::optional<c_loose_piece> piece;
+    for (c_editor_component* const part : editing::list_components(vehicle))
+    {
+        const uint32_t group = get_body_group(vehicle, *part);
+        if (group == main_group || is_separate_on_purpose[group] ||
+            part->definition->flags & component_flag_is_second_half)
+            continue;
+        if (!piece)
+            piece = {part, 0, true};
+        if (group != get_body_group(vehicle, *piece->part))
+            continue;
+        ++piece->part_count;
+        piece->is_uniform &= part->definition == piece->part->definition;
+        if (part->as_dynamic() && !piece->part->as_dynamic())
+            piece->part = part;
+    }
+    return piece;
 }

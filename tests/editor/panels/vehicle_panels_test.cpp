@@ -38,6 +38,7 @@
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "ui/widgets/ui_helpers.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <filesystem>
@@ -960,6 +961,29 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     EXPECT_TRUE(is_warned(vehicle_design().add("propeller", {0, 6, 0}).shell({-5, 0, -8}, {5, 5, 8}), "Won't move"));
     const std::string advice(panels->overlay->vehicle_warning.view());
     EXPECT_TRUE(advice.ends_with("Place it at least 5 blocks lower.")) << advice;
+}
+
+TEST_F(vehicle_panels, loose_piece_is_named_until_it_is_joined)
+{
+    options.toggles[show_editor_warnings] = true;
+    const std::string text = vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 2, 0}, {1, 2, 0}).to_xml();
+    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    const auto get_warning = [&]
+    {
+        tick(60);
+        return std::string(panels->overlay->vehicle_warning.view());
+    };
+    const std::string warning = get_warning();
+    EXPECT_TRUE(warning.starts_with("Loose piece: nothing holds Block x 2.")) << warning;
+    click_id(panel_action_next_warning);
+    EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({{0, 2, 0}, 2}));
+    editor.document.record_added({editor.document.add(
+        create_vehicle_component(*world.scene.tech_tree->find_definition("01_block"), {{0, 1, 0}}, 1), {})});
+    EXPECT_EQ(get_warning(), "");
+    editor.document.undo();
+    EXPECT_EQ(get_warning(), warning);
+    editor.document.redo();
+    EXPECT_EQ(get_warning(), "");
 }
 
 TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)

@@ -254,6 +254,7 @@ TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
             count += editing::list_components(vehicle()).size() > 1;
             EXPECT_FALSE(find_loose_contact(vehicle()));
             EXPECT_FALSE(find_loose_linked_part(vehicle()));
+            EXPECT_FALSE(find_loose_piece(vehicle()));
             vehicle().for_each_dynamic_component([](const auto& part)
                                                  { EXPECT_EQ(get_warning(part), "") << part.definition->name; });
         }
@@ -1698,7 +1699,7 @@ TEST_F(vehicle_editor, bodies_that_a_block_touches_stay_apart_if_joints_or_coupl
     }
 }
 
-TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed_if_links_lead_to_it)
+TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed)
 {
     constexpr const char *upright = "1,0,0,0,1,0,0,0,1", *upside_down = "-1,0,0,0,-1,0,0,0,1";
     const struct
@@ -1726,6 +1727,14 @@ TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed_if_links_lead_to_it)
         const c_editor_component* const end =
             vehicle().find_component_at_voxel({2, 4 + gap, 0}); // of the smaller piece
         EXPECT_EQ(find_loose_linked_part(vehicle()), row.is_loose ? end : nullptr);
+        const std::optional<c_loose_piece> piece = find_loose_piece(vehicle());
+        ASSERT_EQ(piece.has_value(), gap == 1);
+        if (piece)
+        {
+            EXPECT_EQ(piece->part, end) << "more telling than a block";
+            EXPECT_EQ(piece->part_count, 6u);
+            EXPECT_FALSE(piece->is_uniform);
+        }
     }
 }
 

@@ -87,6 +87,17 @@ mm_string describe_flotation(const c_flotation& flotation)
                : "";
 }
 
+mm_string describe_piece(const c_loose_piece& piece)
+{
+    const mm_string name = escape_style_tags(piece.part->get_name());
+    const auto others = static_cast<int32_t>(piece.part_count) - 1;
+    if (others == 0)
+        return name;
+    return piece.is_uniform
+               ? name + " x " + mm_string::from_int(others + 1, "%d")
+               : name + " and " + mm_string::from_int(others, "%d") + " more part" + (others == 1 ? "" : "s");
+}
+
 // The sea's level is at a height of 0.
 bool is_over_water(const c_edit_grid& workbench)
 {
@@ -538,4 +549,14 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
     vehicle_verdict = flotation && flotation->propeller_height > 0  ? "Won't move"
                       : flotation && flotation->rolls_over_in_turns ? "Unstable"
                                                                     : "Won't float";
+    if (const std::optional<c_loose_piece> piece = find_loose_piece(*editor.document.vehicle))
+    {
+        loose_part = editing::get_cell(*piece->part);
+        if (vehicle_warning.empty())
+            vehicle_verdict = "Loose piece";
+        else
+            vehicle_warning += "\n\n";
+        vehicle_warning +=
+            "Loose piece: nothing holds " + describe_piece(*piece) + ". Fill the gap with blocks, or erase it.";
+    }
 }
