@@ -974,7 +974,7 @@ TEST_F(vehicle_panels, loose_piece_is_named_until_it_is_joined)
         return std::string(panels->overlay->vehicle_warning.view());
     };
     const std::string warning = get_warning();
-    EXPECT_TRUE(warning.starts_with("Loose piece: nothing holds Block x 2.")) << warning;
+    EXPECT_TRUE(warning.starts_with("Loose piece (Block x 2): ")) << warning;
     click_id(panel_action_next_warning);
     EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({{0, 2, 0}, 2}));
     editor.document.record_added({editor.document.add(

@@ -557,6 +557,6 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
         else
             vehicle_warning += "\n\n";
         vehicle_warning +=
-            "Loose piece: nothing holds " + describe_piece(*piece) + ". Fill the gap with blocks, or erase it.";
+            "Loose piece (" + describe_piece(*piece) + "): nothing holds it. Fill the gap with blocks, or erase it.";
     }
 }
