@@ -566,8 +566,9 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "A plane for two that flies 40 km. To take off, turn into the wind and hold the throttle key for 100 m. It "
-                    "flies level while you touch no key. To land, hold the other throttle key and aim at the runway's start. "
+                    "A plane for two that flies 40 km, or half as far if you steer all the time. To take off, turn into "
+                    "the wind and hold the throttle key for 100 m. It flies level while you touch no key. To land, hold "
+                    "the other throttle key and aim at the runway's start. "
                     "On water it only taxis." + CHARGING + " To tow it, press the button behind the wing.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,

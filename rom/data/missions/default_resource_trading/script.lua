@@ -84,8 +84,8 @@ local function locate_gold()
     local place, exists = server.getTileTransform(matrix.translation(YARD.x, YARD.y, YARD.z), GOLD_ISLAND, 200000)
     if not exists then return "" end
     local x, _, z = matrix.position(place)
-    return string.format(". Gold is on the island at X %.0f, Y %.0f: build a ship that carries the truck there. Run it onto the " ..
-        "beach at full throttle until it stops, or the truck pushes it away", x, z)
+    return string.format(". Gold and uranium are on the island at X %.0f, Y %.0f: build a ship that carries the truck there. " ..
+        "Run it onto the beach at full throttle until it stops, or the truck pushes it away", x, z)
 end
 
 function onPlayerJoin(account, name, peer)
@@ -93,7 +93,7 @@ function onPlayerJoin(account, name, peer)
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
         'A mining truck drills the colored rocks around the hill to the north. Park it here and type "?sell". A lump of ' ..
         'iron ore (red) pays $' .. PRICES[1] .. ', aluminium ore (gray) $' .. PRICES[2] .. ', an iron ingot $' .. PRICES[6] ..
-        ' and gold ore $' .. PRICES[3] .. locate_gold() ..
+        ', gold ore $' .. PRICES[3] .. ' and uranium ore (green) $' .. PRICES[5] .. locate_gold() ..
         ". A rock holds 100 lumps and regains one in 5 minutes. The workbench takes the truck back at its full price.")
 end
 
