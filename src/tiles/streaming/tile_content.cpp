@@ -350,7 +350,8 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
     {
         fuel_station_record& station = fuel_stations[i];
         const station_tank& tank = tanks[i];
-        const bool is_leaking = tank.store ? tank.is_leaking() : station.is_leaking;
+        const bool was_leaking = station.is_leaking;
+        const bool is_leaking = tank.store ? tank.is_leaking() : was_leaking;
         update_sign(scene, network, station, is_leaking, !station.is_sell && money <= 0);
         if (!tank.store || station.fluid_type >= fluid_type_count)
             continue;
@@ -367,8 +368,11 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
         }
 
         // The players pay at once for what has flowed out. What leaks, or is missing when the vehicle loads, costs them
-        // nothing. A new station starts full and then fills its own pipes, for which nobody should pay.
-        constexpr float full = 0.95f;
+        // nothing. A new station, or one that was empty, starts full and then fills its own pipes, for which nobody
+        // should pay.
+        constexpr float least = 0.95f;
+        const bool is_refilled = volume + amount < least * tank.store->capacity && (!was_loaded || was_leaking);
+        const float full = is_refilled ? 1 : least;
         const bool was_selling = was_loaded && !tank.store->is_outlet_closed;
         const auto missing = static_cast<int32_t>(max(full * tank.store->capacity - volume, 0.0f) / amount);
         const int32_t units = is_leaking ? 0 : was_selling ? min(missing, max(money, 0)) : missing;

@@ -617,7 +617,7 @@ TEST_F(example_rides_slow, submarine)
     steer_to({20, -360}, 15, 100);
     hold_until({"down"}, [&] { return get_place(trip.pilot_seat).y < -10; });
     expect_passenger_aboard(trip.passenger_seat);
-    hold_until({"up"}, [&] { return get_place(trip.pilot_seat).y > -2; });
+    hold_until({"up"}, [&] { return get_place(trip.pilot_seat).y > -2.2; }); // afloat
     steer_to({30, -90}, 15, 100);
     park(trip);
 }

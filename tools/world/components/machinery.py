@@ -43,15 +43,16 @@ def make_fluid_parts():
     pipe = [node_in(FLUID, "Fluid", "Connects to the pipes.", side=DOWN)]
     level = node_out(NUMBER, "Amount", "The contents, in liters.")
     flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
-    water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. An engine "
-          "needs one for its air and one for its exhaust. If it passes only oil, it skims an oil spill.", 0, 1, 5,
+    water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. Below the "
+          "waterline, the sea comes in: put a valve or a pump between the sea and a compartment. An engine needs one for "
+          "its air and one for its exhaust. If it passes only oil, it skims an oil spill.", 0, 1, 5,
           tags="air intake,exhaust,vent,drain,bilge,skimmer",
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1).add_discs([UP], 0.09, DARK))
     water("fluid_spawner", "Compartment Tank Port",
-          "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
-          "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "
-          "of fresh water, unless you choose another fluid or level. Each port of a tank fills it, so choose them for "
-          "all of its ports.", 7, 1, 10,
+          "Turns the compartment above it into a tank. Below the waterline, sea water comes in through an open valve, and "
+          "has to be pumped out. A boat dives only if full tanks make it heavier than the water that it displaces. Large "
+          "batteries are good ballast. A new tank is full of fresh water, unless you choose another fluid or level. Each "
+          "port of a tank fills it, so choose them for all of its ports.", 7, 1, 10,
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "

@@ -92,7 +92,7 @@ void c_vehicle_fluid_slot::exchange_with_reservoir(const mm_vec3d& position, con
 {
     if (!network)
         return;
-    float rate = rate_between(get_pressure_at(position), limits.reservoir_pressure);
+    float rate = rate_between(get_pressure_at(position) - limits.ambient_pressure, limits.reservoir_pressure);
     if (limits.intake_only && rate < 0)
         rate = 0;
     else if (limits.outlet_only)

@@ -35,9 +35,10 @@ public:
     // Limits of an exchange between the network and a component's own reservoir.
     struct reservoir_flow
     {
-        float max_drain = 0; // free volume in the reservoir
-        float reservoir_pressure = 0;
-        float opening = 1; // 0 to 1
+        float max_drain = 0;          // free volume in the reservoir
+        float reservoir_pressure = 0; // relative to ambient_pressure
+        float ambient_pressure = 0;   // acts on both sides
+        float opening = 1;            // 0 to 1
         bool intake_only = false;
         bool outlet_only = false;
         uint32_t kind_mask = ~0u;    // a bit for each e_fluid_type that can pass

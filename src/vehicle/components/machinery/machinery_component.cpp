@@ -219,16 +219,14 @@ float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehic
     constexpr float port_pressure = 10;
     if (index >= fluids.size() || !fluids[index].is_connected())
         return 0;
-    const bool is_intake = port == e_port::intake, is_outlet = port == e_port::outlet;
+    const bool is_intake = port == e_port::intake;
     c_vehicle_fluid_contents moved;
     fluids[index].exchange_with_reservoir(get_world_position(),
                                           {.max_drain = capacity - store.vol_total,
-                                           .reservoir_pressure = is_intake   ? -port_pressure
-                                                                 : is_outlet ? port_pressure
-                                                                             : 0,
+                                           .reservoir_pressure = is_intake ? -port_pressure : port_pressure,
                                            .opening = opening,
                                            .intake_only = is_intake,
-                                           .outlet_only = is_outlet,
+                                           .outlet_only = !is_intake,
                                            .kind_mask = kind_mask,
                                            .escaping_kinds = escaping_kinds},
                                           store, moved);

@@ -89,10 +89,10 @@ protected:
     // whether this tick did.
     bool update_overheating(float temperature, float limit);
 
-    // Exchanges fluid between a slot and a store of the given capacity. Returns the volume that entered the store.
+    // Draws fluid from a slot into a store of the given capacity, or presses it from there into the slot. Returns the
+    // volume that entered the store.
     enum class e_port
     {
-        both_ways,
         intake,
         outlet
     };

@@ -197,11 +197,44 @@ void c_scene_vehicle_component_water::update(const c_component_tick& context)
         update_valve();
 }
 
+float c_scene_vehicle_component_water::exchange_freely(uint32_t index, c_vehicle_fluid_contents& store, float capacity,
+                                                       float pressure, uint32_t kind_mask)
+{
+    c_vehicle_fluid_contents moved;
+    fluids[index].exchange_with_reservoir(
+        get_world_position(),
+        {.max_drain = capacity - store.vol_total, .ambient_pressure = pressure, .kind_mask = kind_mask}, store, moved);
+    return moved.vol_total;
+}
+
+// Returns the pressure at a point of the pipes, in meters of water, from a surface at this height outside them. It
+// grows ever more slowly, so that pumps and engines can press against it at any depth.
+static float get_pressure_below(float surface, const c_vehicle_fluid_network& pipes, const mm_vec3d& point)
+{
+    constexpr float max_pressure = 8;
+    const float depth = surface - static_cast<float>(pipes.centre.y);
+    const float pressure = depth > 0 ? depth * max_pressure / (depth + max_pressure) : depth;
+    return pressure + static_cast<float>(pipes.centre.y - point.y);
+}
+
+// Returns the pressure of the compartment's contents against the pipes. To a part above their surface, liquids have to
+// be lifted, but what comes out of the pipes there falls in freely.
+float c_scene_vehicle_component_water::get_compartment_pressure(uint32_t index) const
+{
+    if (compartment->is_dry())
+        return 0;
+    const mm_vec3d position = get_world_position();
+    const float pressure = get_pressure_below(compartment->get_water_level(), *fluids[index].network, position);
+    return pressure < 0 ? clamped(fluids[index].get_pressure_at(position), pressure, 0.0f) : pressure;
+}
+
 void c_scene_vehicle_component_water::update_store(const c_component_tick& context, c_vehicle_fluid_contents& store,
                                                    float capacity)
 {
     for (uint32_t i = 0; i < fluids.size(); ++i)
-        exchange_fluid(i, e_port::both_ways, store, capacity, fluid_mask);
+        if (fluids[i].is_connected())
+            exchange_freely(i, store, capacity,
+                            get_kind() == e_water_kind::compartment_tank ? get_compartment_pressure(i) : 0, fluid_mask);
     write_number(0, store.vol_total * 10); // liters
     publish_radiation(context, radiation, store.vol_total > 0 ? store.rad : 0);
 }
@@ -244,15 +277,15 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
             continue;
         }
         if (compartment->contents.vol_total > 0)
-            exchange_fluid(i, e_port::both_ways, compartment->contents, compartment->capacity,
-                           get_passing_fluids(*compartment, fluids[i], fluid_mask));
+            exchange_freely(i, compartment->contents, compartment->capacity, get_compartment_pressure(i),
+                            get_passing_fluids(*compartment, fluids[i], fluid_mask));
         else
         {
             constexpr float unlimited = 1000;
             c_vehicle_fluid_contents air = {.vol_total = unlimited, .temp = ambient_temperature};
             air.vol[fluid_air] = unlimited;
             const float temperature = fluids[i].network->contents.temp;
-            if (exchange_fluid(i, e_port::both_ways, air, unlimited + compartment->capacity, fluid_mask) > 0)
+            if (exchange_freely(i, air, unlimited + compartment->capacity, 0, fluid_mask) > 0)
             {
                 compartment->contents = air;
                 compartment->contents.temp = temperature;
@@ -270,8 +303,10 @@ void c_scene_vehicle_component_water::exchange_with_surroundings(uint32_t index,
     constexpr float unlimited = 1000;
     const mm_vec3d position = get_world_position();
     c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
-    if (get_surrounding_water_level(*body, position, context.ocean) > position.y)
+    float pressure = 0;
+    if (const float surface = get_surrounding_water_level(*body, position, context.ocean); surface > position.y)
     {
+        pressure = get_pressure_below(surface, *fluids[index].network, position);
         // Only a port that keeps sea water out skims. Oil in every ship's pipes would starve boilers and feed fires.
         const bool skims = (fluid_mask & 1u << fluid_sea_water) == 0;
         const float oil_share = skims ? context.oil_spill.get_inflow_share(position) : 0;
@@ -282,13 +317,13 @@ void c_scene_vehicle_component_water::exchange_with_surroundings(uint32_t index,
         outside.vol[fluid_air] = unlimited;
     c_vehicle_fluid_contents& pipes = fluids[index].network->contents;
     const c_vehicle_fluid_contents before = pipes;
-    exchange_fluid(index, e_port::both_ways, outside, 2 * unlimited, fluid_mask);
+    exchange_freely(index, outside, 2 * unlimited, pressure, fluid_mask);
     exchange_with_spill(context.oil_spill, before, pipes, context.vehicle_id, position);
 }
 
 void c_scene_vehicle_component_water::update_valve()
 {
-    constexpr float hand_pump_head = 2, hand_pump_opening = 0.05f; // a person moves one or two liters per second
+    constexpr float hand_pump_head = 10, hand_pump_opening = 0.0235f; // a person moves one or two liters per second
     const bool is_pump = get_kind() == e_water_kind::hand_pump;
     float opening = number_inputs.empty() ? read_bool(0, true) : read_number(0);
     if (is_worked_by_hand())

@@ -85,6 +85,11 @@ private:
     bool is_linked_to_compartment() const;
     bool opens_onto_pipe() const;
     mm_string describe_pipes() const;
+    // Lets fluid flow between the pipes and a store of the given capacity, whose pressure at the part is in meters of
+    // water. Returns the volume that entered the store.
+    float exchange_freely(uint32_t index, c_vehicle_fluid_contents& store, float capacity, float pressure,
+                          uint32_t kind_mask);
+    float get_compartment_pressure(uint32_t index) const;
     void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);
     void update_port(const c_component_tick& context);
     void exchange_with_surroundings(uint32_t index, const c_component_tick& context);
