@@ -102,8 +102,8 @@ def make_fluid_parts():
                                                        ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]
         component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high. "
-                  "While it is off, nothing passes. Arrows show the way while you hold it. To empty a boat, turn it until "
-                  "they point out to sea.", type=25,
+                  "While it is off, it keeps sea water back. Arrows show the way while you hold it. To empty a boat, turn "
+                  "it until they point out to sea.", type=25,
                   category=FLUIDS, mass=mass, value=value, tags="bilge", cells=cells, pump_pressure=pressure,
                   flags=RENAMEABLE, mesh=housing(cells, radius=0.12 if name.endswith("large") else 0.09),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])

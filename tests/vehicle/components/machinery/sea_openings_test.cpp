@@ -41,9 +41,9 @@ struct sea_openings : testing::Test, vehicle_rig
     {
         return *vehicle.bodies[0]->simulation.compartments.at(0);
     }
-    static void fill(c_vehicle_compartment& hold, float share)
+    static void fill(c_vehicle_compartment& hold, float share, e_fluid_type fluid = fluid_sea_water)
     {
-        hold.contents.vol[fluid_sea_water] = hold.contents.vol_total = share * hold.capacity;
+        hold.contents.vol[fluid] = hold.contents.vol_total = share * hold.capacity;
         hold.update_fill();
     }
 
@@ -113,5 +113,17 @@ TEST_F(sea_openings, idle_pumps_keep_the_sea_out_and_running_ones_press_against_
             open(outward, part);
             tick(3600);
             EXPECT_LT(hold_of(outward).fill, part == "fluid_pump_manual" ? 0.46f : 0.01f);
+        }
+}
+
+TEST_F(sea_openings, fuel_runs_through_an_idle_pump)
+{
+    for (const std::string part : {"fluid_pump", "fluid_pump_large"})
+        for (const e_fluid_type fluid : {fluid_diesel, fluid_sea_water})
+        {
+            c_vehicle_compartment& hold = hold_of(spawn_hold(part, 4, false));
+            fill(hold, 0.5f, fluid);
+            tick(3600);
+            EXPECT_EQ(hold.fill < 0.45f, fluid == fluid_diesel) << part << fluid;
         }
 }
