@@ -555,6 +555,17 @@ void c_scene_object_character::set_look(const mm_vec2& yaw_and_pitch)
     look_pitch = target_look_pitch = finite_or_zero(yaw_and_pitch.y);
 }
 
+c_character_input c_scene_object_character::get_movement_input() const
+{
+    c_character_input moving = input;
+    if (equipment->remote_control)
+    {
+        moving.move = {};
+        moving.buttons &= uint64_t{1} << character_button_crouch;
+    }
+    return moving;
+}
+
 // ---- Appearance ----
 
 void c_scene_object_character::load_body_model(c_skeleton_library& library, const c_character_visual_data& appearance)

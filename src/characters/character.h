@@ -243,6 +243,9 @@ public:
     mm_mat4d get_heading_frame() const; // like get_look_frame, without the pitch
     mm_mat4d get_carry_frame() const;
     void set_look(const mm_vec2& yaw_and_pitch);
+    // Returns the part of the input that moves the character. While a remote control is on, the player can only crouch,
+    // because the same keys steer its vehicle.
+    c_character_input get_movement_input() const;
 
     // ---- Appearance ----
 

@@ -208,7 +208,7 @@ void c_character_movement::sense_ground()
 
     // A driven character jumps in its own process. Its followers only need to know where.
     if (character.is_driven && was_grounded && !was_on_somebody && !character.is_grounded &&
-        (character.input.buttons >> character_button_jump & 1 ||
+        (character.get_movement_input().buttons >> character_button_jump & 1 ||
          character.animation.primary == character_animation_jump))
         character.pending_jump = {true, old_ground};
 }
@@ -227,11 +227,12 @@ void c_character_movement::read_input()
         return;
     }
 
-    buttons = character.input.buttons;
+    const c_character_input input = character.get_movement_input();
+    buttons = input.buttons;
     const auto axis = [&](float analog, e_character_button positive, e_character_button negative)
     { return clamped(analog, -1.0f, 1.0f) + static_cast<float>(is_pressed(positive) - is_pressed(negative)); };
-    direction = {axis(character.input.move.x, character_button_right, character_button_left),
-                 axis(character.input.move.y, character_button_up, character_button_down)};
+    direction = {axis(input.move.x, character_button_right, character_button_left),
+                 axis(input.move.y, character_button_up, character_button_down)};
     character.rest_ticks = direction == mm_vec2() ? character.rest_ticks + 1 : 0;
     character.is_climbing_key_held &= direction.y > 0 && !character.is_on_ladder();
     if (character.is_climbing_key_held)

@@ -1,6 +1,7 @@
 // What players do with the items in their hands, on a moving vessel and for each other.
 #include "interaction_session.h"
 
+#include "characters/character_equipment.h"
 #include "network/events/character_events.h"
 #include "physics/physics_scene_object.h"
 #include "platform/settings/content_packs.h"
@@ -345,6 +346,54 @@ TEST_F(hand_tools, first_aid_reaches_a_patient_in_a_seat)
     player.tap(action_equipment_use);
     session.run(90);
     EXPECT_NEAR(own(bob).record->pseudo_health, 90, 1);
+}
+
+TEST_F(hand_tools, remote_control_steers_its_vehicle_and_not_its_holder)
+{
+    take_in_hand(c_item_data::inventory_equipment_remote_control);
+    const auto get_way = [&](const c_scene_object_character& character, const std::function<void()>& press)
+    {
+        const mm_vec3d start = character.get_position();
+        press();
+        session.run(40);
+        const double way = vec3d_distance(character.get_position(), start);
+        hold(ada, {});
+        ada.application.simulation->player_input.move = {};
+        session.run(60);
+        return way;
+    };
+    const std::pair<const char*, std::function<void()>> controls[] = {
+        {"keys",
+         [&] {
+             hold(ada, {character_button_up, character_button_right});
+         }},
+        {"jump and trigger",
+         [&] {
+             hold(ada, {character_button_jump, character_button_trigger});
+         }},
+        {"stick", [&] {
+             ada.application.simulation->player_input.move = {0, -1};
+         }}};
+    for (const bool is_on : {true, false})
+    {
+        player.tap(action_equipment_use);
+        ASSERT_EQ(own(ada).record->inventory.get_active_item().is_active, is_on);
+        for (const auto& [name, press] : controls)
+        {
+            SCOPED_TRACE(name);
+            for (const c_scene_object_character* const character : {&own(ada), &ada_on_server()})
+                EXPECT_EQ(get_way(*character, press) < 0.05, is_on);
+        }
+        hold(ada, {character_button_up});
+        session.run(60);
+        const auto& remote = ada_on_server().equipment->remote_control;
+        ASSERT_EQ(remote != nullptr, is_on);
+        if (remote)
+        {
+            EXPECT_GT(remote->controls.axis_values[1], 0.3f);
+        }
+        hold(ada, {});
+    }
 }
 
 TEST_F(hand_tools, incapacitated_player_stops_firing)
