@@ -204,7 +204,8 @@ mm_string c_microprocessor_editor::describe_link()
         if (from.type == to.type && get_mode(from) != get_mode(to))
             return to.is_input ? "Both ends receive a value. One end must send it."
                                : "Both ends send a value. One end must receive it.";
-        return describe_node_mismatch(from.type, to.type, get_mode(to));
+        return describe_node_mismatch(from.type, to.type, get_mode(to)) +
+               describe_conversion(from.type, from.is_input, to.type, to.is_input);
     }
     if (!link_source || !hovered_node)
         return "";

@@ -3,6 +3,7 @@
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/component_item.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
+#include "logic/microprocessor/microprocessor_component_list.h"
 #include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
@@ -146,4 +147,34 @@ mm_string describe_node_mismatch(e_logic_node_type from, e_logic_node_type to, e
                ". Both ends need the same type.";
     return mode == e_logic_node_mode::input ? "Two inputs can't be linked. Link an input to an output."
                                             : "Two outputs can't be linked. Link an output to an input.";
+}
+
+mm_string describe_conversion(e_logic_node_type from, bool is_from_receiving, e_logic_node_type to,
+                              bool is_to_receiving)
+{
+    using enum e_logic_node_type;
+    using component = e_microprocessor_component_type;
+    constexpr struct
+    {
+        e_logic_node_type sent, received;
+        component converter;
+    } conversions[] = {{composite, number, component::c_microprocessor_component_composite_read_f32},
+                       {composite, on_off, component::c_microprocessor_component_composite_read_bool},
+                       {number, composite, component::c_microprocessor_component_composite_write_f32},
+                       {on_off, composite, component::c_microprocessor_component_composite_write_bool},
+                       {number, on_off, component::c_microprocessor_component_threshold},
+                       {on_off, number, component::c_microprocessor_component_numerical_switchbox}};
+    if (is_from_receiving == is_to_receiving)
+        return {};
+    if (is_from_receiving)
+        std::swap(from, to);
+    for (const auto& [sent, received, converter] : conversions)
+        if (sent == from && received == to)
+        {
+            // The other two also exist as logic blocks.
+            const bool needs_microcontroller = sent == composite || received == composite;
+            return " To convert it, use " + get_microprocessor_catalogue()[static_cast<uint32_t>(converter)].name +
+                   (needs_microcontroller ? " in a microcontroller." : ".");
+        }
+    return {};
 }

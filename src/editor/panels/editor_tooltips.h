@@ -59,6 +59,9 @@ inline constexpr const char* link_removal_text = "Linking these again removes th
 inline constexpr const char* link_replacement_text = "Linking here replaces the earlier link.";
 // Returns why a link can't join two nodes of different types, or two inputs or two outputs.
 mm_string describe_node_mismatch(e_logic_node_type from, e_logic_node_type to, e_logic_node_mode mode);
+// Returns what converts between the types of two nodes, as a further sentence, or an empty string if nothing does.
+mm_string describe_conversion(e_logic_node_type from, bool is_from_receiving, e_logic_node_type to,
+                              bool is_to_receiving);
 
 class c_ui_hotbar_tooltip_content final : public c_ui_screen_part
 {

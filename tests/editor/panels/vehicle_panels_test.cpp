@@ -1320,12 +1320,14 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
                                  .add("gate_not", {6, 0, 0})
                                  .add("button_push", {9, 0, 0}, "custom_name=\"Night &lt;1>\"")
                                  .add("gate_negate", {0, 0, 4}) // the same with numbers
+                                 .add("sensor_physics", {6, 0, 4})
                                  .next_body()
                                  .add("gate_not", {3, 0, 4})
                                  .link({3, 0, 0}, {0, 0, 1}, e_logic_node_type::on_off)
                                  .to_xml();
     editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
     editor.set_tool(e_editor_tool::logic);
+    editor.logic.view_mask |= 1u << static_cast<uint32_t>(e_logic_node_type::composite);
     const auto get_reason_at = [&](const mm_vec3i& voxel)
     {
         const mm_vec2 point =
@@ -1341,8 +1343,23 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
         const char* reason;
         bool is_refused;
     } cases[] = {
-        {{0, 0, 4}, {3, 0, 1}, "Can't link number to on/off. Both ends need the same type.", true},
-        {{3, 0, 1}, {0, 0, 5}, "Can't link on/off to number. Both ends need the same type.", true},
+        {{0, 0, 4},
+         {3, 0, 1},
+         "Can't link number to on/off. Both ends need the same type. To convert it, use Threshold.",
+         true},
+        {{3, 0, 1}, {0, 0, 5}, "Can't link on/off to number. Both ends need the same type.", true}, // two inputs
+        {{6, 0, 4},
+         {0, 0, 5},
+         "Can't link composite to number. Both ends need the same type. To convert it, use Composite Read (number) in "
+         "a "
+         "microcontroller.",
+         true},
+        {{0, 0, 1},
+         {6, 0, 4},
+         "Can't link on/off to composite. Both ends need the same type. To convert it, use Composite Read (on/off) in "
+         "a "
+         "microcontroller.",
+         true},
         {{0, 0, 0}, {3, 0, 0}, "Two outputs can't be linked. Link an output to an input.", true},
         {{0, 0, 1}, {3, 0, 1}, "Two inputs can't be linked. Link an input to an output.", true},
         {{0, 0, 0}, {3, 0, 5}, "Parts that nothing joins can't be linked. Merge them, or use connectors.", true},

@@ -292,7 +292,9 @@ mm_string c_ui_vehicle_editor_overlay::describe_link() const
             return "";
         return editing::can_link(*from, *to)
                    ? "Parts that nothing joins can't be linked. Merge them, or use connectors."
-                   : describe_node_mismatch(from->type, to->type, to->mode);
+                   : describe_node_mismatch(from->type, to->type, to->mode) +
+                         describe_conversion(from->type, from->mode == e_logic_node_mode::input, to->type,
+                                             to->mode == e_logic_node_mode::input);
     }
     if (!logic.find(logic.selected) || !logic.find(logic.hovered) || logic.hovered == logic.selected)
         return "";
