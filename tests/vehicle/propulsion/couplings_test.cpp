@@ -153,6 +153,32 @@ static std::array<c_scene_vehicle*, 2> spawn_rail_and_gripper(propulsion_rig& ri
             &rig.spawn(vehicle_design().add("connector_slider_gripper", {}).turn(turned::upside_down), {0, 50.3, 0.5})};
 }
 
+TEST(connector, editor_warns_of_ordnance_that_nothing_can_release)
+{
+    propulsion_rig rig;
+    fill_localization_table(rig.files);
+    const std::string no_power = "Electric not connected", no_release = no_power + "\nMissing On/Off: Release";
+    const struct
+    {
+        const char* definition;
+        bool is_launch_linked;
+        std::string warning;
+    } cases[] = {{"connector_hardpoint_a", false, no_release},
+                 {"connector_hardpoint_a", true, no_power},
+                 {"connector_hardpoint_b", false, no_power},
+                 {"connector_electric", false, no_release}};
+    for (const auto& row : cases)
+    {
+        connector_part& connector =
+            get_component<connector_part>(rig.spawn(vehicle_design().add(row.definition, {}).make_static()), {});
+        if (row.is_launch_linked)
+            connector.on_connections_changed(connector.second_input.node->position, e_logic_node_type::on_off, true);
+        mm_string warning;
+        connector.update_error_tooltip(warning);
+        EXPECT_EQ(warning, row.warning.c_str()) << row.definition;
+    }
+}
+
 TEST(connector, gripper_slides_to_the_end_of_its_rail_and_lets_go)
 {
     for (const uint32_t mirror_bits : {0, 4})

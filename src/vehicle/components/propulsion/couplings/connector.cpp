@@ -350,6 +350,10 @@ void c_scene_vehicle_component_connector::build_property_panel(c_property_rows& 
 
 auto c_scene_vehicle_component_connector::list_required_links() const -> std::vector<required_link>
 {
+    // A hardpoint releases its ordnance by either input, and ordnance doesn't have to release itself.
+    const e_connector_type type = get_connector_type();
+    if (type == e_connector_type::ordinance || (type == e_connector_type::hardpoint && second_input.editor_connected))
+        return {{&electric_slot, electric_not_connected}};
     return {{&electric_slot, electric_not_connected}, {&attract_input, "Missing On/Off"}};
 }
 
