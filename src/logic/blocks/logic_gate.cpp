@@ -322,12 +322,19 @@ void c_scene_vehicle_component_logic_gate::bind_neighbours(const c_vehicle_hull&
 
 // ---- The tick ----
 
+#define LOGIC_GATE_LIST(id, name, list, update) &c_component_update_lists::list,
+static constexpr c_component_update_lists::list c_component_update_lists::*lists_by_type[] = {
+    LOGIC_GATE_TYPES(LOGIC_GATE_LIST)};
+#undef LOGIC_GATE_LIST
+
+bool c_scene_vehicle_component_logic_gate::computes_from_inputs() const
+{
+    return lists_by_type[static_cast<uint32_t>(gate_type)] == &c_component_update_lists::logic &&
+           gate_type != e_logic_gate_type::logic_gate_laser_point_sensor; // which works in post_update
+}
+
 void c_scene_vehicle_component_logic_gate::register_update_lists(c_component_update_lists& lists)
 {
-#define LOGIC_GATE_LIST(id, name, list, update) &c_component_update_lists::list,
-    static constexpr c_component_update_lists::list c_component_update_lists::*lists_by_type[] = {
-        LOGIC_GATE_TYPES(LOGIC_GATE_LIST)};
-#undef LOGIC_GATE_LIST
     (lists.*lists_by_type[static_cast<uint32_t>(gate_type)]).push_back(this);
     if (gate_type == e_logic_gate_type::logic_gate_active_physics_sensor)
         lists.emitters.push_back(this);

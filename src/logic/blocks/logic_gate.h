@@ -61,6 +61,8 @@ public:
     // Returns the frame whose y axis is the laser beam, relative to the component.
     mm_mat4d get_laser_frame() const;
     bool is_laser_emitting() const;
+    // Returns whether its outputs only depend on its inputs, unlike those of a sensor.
+    bool computes_from_inputs() const;
 
     uint32_t get_type() const override { return 16; }
     c_scene_vehicle_component_logic_gate* as_logic_gate() override { return this; }

@@ -3,6 +3,7 @@
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/io/archive.h"
+#include "logic/blocks/logic_gate.h"
 #include "logic/lua/lua_script.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -66,7 +67,7 @@ mm_string name_input(c_scene_vehicle_component_base& part, const c_logic_node_de
 
 const c_vehicle_slot_base* find_output_of_block(c_scene_vehicle_component_base& part)
 {
-    if (part.as_logic_gate())
+    if (part.as_logic_gate() && part.as_logic_gate()->computes_from_inputs())
         for (uint32_t i = 0; i < part.as_dynamic()->get_logic_slot_count(); ++i)
             if (const c_vehicle_logic_slot* const slot = part.as_dynamic()->get_logic_slot(i);
                 slot->node && slot->mode == e_logic_node_mode::output)
@@ -74,7 +75,8 @@ const c_vehicle_slot_base* find_output_of_block(c_scene_vehicle_component_base& 
     return nullptr;
 }
 
-// Names the input that an output drives, such as "Rudder: Rotation". Skips the logic blocks before a part.
+// Names the input that an output drives, such as "Rudder: Rotation". Skips the logic blocks before a part, but not
+// sensors, whose outputs show something else.
 mm_string name_driven_input(const c_scene_vehicle& vehicle, const c_vehicle_slot_base* output)
 {
     constexpr int max_links = 8; // the blocks may form a circle

@@ -431,7 +431,8 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
     constexpr auto number = e_logic_node_type::number;
     constexpr mm_vec3i axis_2 = {-1, 0, -1}, axis_3 = {-1, 0, 0}, rudder = {4, 0, 0}, limiter = {6, 0, 0},
                        endless = {8, 0, 0}, input = {0, 0, 1}, engine = {12, 0, 0}, second_seat = {16, 0, 0},
-                       pump = {20, 0, 0};
+                       pump = {20, 0, 0}, third_seat = {24, 0, 0}, hotkey_2 = {-1, 0, -1}, laser = {28, 0, 0},
+                       compass = {32, 0, 0}, laser_dial = {36, 0, 0}, compass_dial = {40, 0, 0};
     vehicle_rig rig;
     fill_localization_table(rig.files);
     const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
@@ -449,6 +450,15 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
                                                    .add("seat", second_seat)
                                                    .add("fluid_pump", pump, "custom_name='Drain'")
                                                    .link(second_seat, pump, e_logic_node_type::on_off)
+                                                   .add("seat", third_seat)
+                                                   .add("sensor_laser", laser)
+                                                   .add("sensor_compass", compass)
+                                                   .add("dial", laser_dial)
+                                                   .add("dial", compass_dial)
+                                                   .link(third_seat, laser, e_logic_node_type::on_off)
+                                                   .link(laser, laser_dial, number)
+                                                   .link(third_seat + hotkey_2, compass, e_logic_node_type::on_off)
+                                                   .link(compass, compass_dial, number)
                                                    .make_static());
     auto& seat = get_component<crew_seat>(vehicle, {});
     const auto name_input = [&](const mm_vec3i& part, uint32_t node)
@@ -466,6 +476,9 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
     EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] Start");
     EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0)) << "a label hides no other key";
     EXPECT_EQ(get_component<crew_seat>(vehicle, second_seat).get_hotkey_hint(0, false), "[1] Drain") << "not \"On\"";
+    auto& sensor_seat = get_component<crew_seat>(vehicle, third_seat);
+    EXPECT_EQ(sensor_seat.get_hotkey_hint(0, false), "[1] Laser Distance Sensor: Active") << "not what it measures";
+    EXPECT_EQ(sensor_seat.get_hotkey_hint(1, false), "[2] Compass Sensor: Backlight");
 }
 
 TEST(seat, settings_name_the_keys_of_each_control)
