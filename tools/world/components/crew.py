@@ -6,8 +6,8 @@ Controls and displays face +y. The n-th node of each type is in the n-th cell, a
 import math
 
 from world.lib.definition import (AUDIO, COMPOSITE, DECORATIVE, DISPLAYS, MECHANICS, NUMBER, ON_OFF, ORIGIN, SENSORS,
-                                  SPECIALIST_EQUIPMENT, VEHICLE_CONTROL, VIDEO, component, electric, node_in, node_out,
-                                  span, spread)
+                                  SPECIALIST_EQUIPMENT, TO_READ, TO_WRITE, VEHICLE_CONTROL, VIDEO, component, electric,
+                                  node_in, node_out, span, spread)
 from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh, editor_arrow
 
 OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
@@ -62,7 +62,7 @@ def make_seats():
                 [node_out(ON_OFF, "Trigger", "On while [$[action_trigger]] is held. To switch with it, set the Trigger Mode to "
                           "Toggle.")] + occupied +
                 [node_out(COMPOSITE, "Seat Data", "Numbers 1 to 8 are the axes, on/off 1 to 31 the hotkeys, and on/off "
-                          "32 the trigger."),
+                          "32 the trigger." + TO_READ),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
                  node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])
     control_names = "axis,hotkey,trigger,headset"
@@ -210,8 +210,8 @@ def make_instrument_panel():
         mesh.write(f"meshes/component_instrument_display_{name}.mesh")
     part("instrument_panel", "Instrument Panel", "Four small instruments or switches, each for one channel of a "
          "composite link. The Additive paint mode sets their colors.", 38, DISPLAYS,
-         50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
-              node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
+         50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set." + TO_READ),
+              node_in(COMPOSITE, "Input", "The values to show." + TO_WRITE), electric()], [ORIGIN, (0, -1, 0)],
          mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch,dashboard",
          meshes={"mesh_editor_only": editor_arrow()})
 
@@ -225,7 +225,7 @@ def make_monitors():
              [node_in(ON_OFF, "Power Switch", "Switches the screen on. Without this, it stays dark."),
               node_in(VIDEO, "Video", "The image to show."),
               node_out(COMPOSITE, "Touch", "On/off 1 is a touch, and numbers 1 and 2 its place from the left and the "
-                       "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch."),
+                       "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch." + TO_READ),
               electric()], cells, flags=CAN_RENAME, tags="screen,display,tv,map,chart,navigation", monitor_border=0.015, monitor_inset=0.02,
              mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14),
                                               BLACK),
@@ -253,8 +253,9 @@ def make_lights():
 
 
 def make_equipment():
-    contacts = node_out(COMPOSITE, "Contacts", "On/off 1 is the first contact, with numbers 1 to 4: its distance, "
-                        "azimuth and elevation in turns, and strength. The next ones follow, up to eight.")
+    contacts = node_out(COMPOSITE, "Contacts", "On/off 1 is the first contact, with numbers 1 to 4: its distance "
+                        "in meters, azimuth and elevation in turns, above 0 to the right and the top, and strength. The "
+                        "next ones follow, up to eight." + TO_READ)
     part("camera", "Camera", "Films along its top, for a monitor.", 42, SENSORS, 500,
          [node_out(VIDEO, "Video", "The image."), node_in(NUMBER, "Zoom", "From 0, wide, to 1, which enlarges 14 "
                                                           "times."), electric()],

@@ -5,8 +5,8 @@ A block is a row of voxels along +z. The n-th node of each type is at (0, 0, n),
 
 import collections
 
-from world.lib.definition import (AUDIO, COMPOSITE, LOGIC, NUMBER, ON_OFF, ORIGIN, SENSORS, component, electric,
-                                  node_in, node_out, solid, span, spread, write_definition)
+from world.lib.definition import (AUDIO, COMPOSITE, LOGIC, NUMBER, ON_OFF, ORIGIN, SENSORS, TO_READ, TO_WRITE,
+                                  component, electric, node_in, node_out, solid, span, spread, write_definition)
 from world.lib.mesh import DARK, METAL, PAINT, PAINT_2, Mesh, editor_arrow
 
 OWN_PHYSICS, CAN_RENAME, AIMED_LASER, EMITTING_LASER = 0x1, 0x2000, 0x40000, 0x8000000
@@ -142,8 +142,9 @@ def make_gates():
 
 def make_sensors():
     backlight = "b Backlight: Lights the dial. The Additive paint mode sets the light's color."
-    physics = ("c Data: Numbers 1 to 3: place east, up and north; 4 to 6: rotation; 7 to 9: speed to the right, up and "
-               "ahead; 10 to 12: spin; 13, 14: total speed and spin; 15 to 17: pitch, roll and heading.")
+    physics = ("c Data: Numbers 1 to 3: place east, up and north in meters; 4 to 6: rotation in radians; 7 to 9: speed to "
+               "the right, up and ahead in meters per second; 10 to 12: spin in turns per second; 13, 14: total speed and "
+               "spin; 15 to 17: pitch, roll and heading in turns." + TO_READ)
     sensor(18, "sensor_altimeter", "Altimeter", "Measures the height above sea level.",
            "n Altitude: In meters, below 0 under it.", tags="height,altitude,depth gauge")
     sensor(19, "sensor_speed", "Linear Speed Sensor", "Measures its whole, horizontal or vertical speed, or that "
@@ -201,11 +202,11 @@ def make_remote_sensors():
            "it hits.", distance, laser_inputs, flags=EMITTING_LASER, value=300, tags="rangefinder", **lens)
     sensor(23, "sensor_laser_aimed", "Aimed Laser", "A Laser Distance Sensor whose beam pivots by up to 45 degrees.",
            distance, laser_inputs + "|c Pivot: Number 1 aims the beam from -1, left, to 1, right, and number 2 from "
-           "-1, front, to 1, back.", flags=EMITTING_LASER | AIMED_LASER, value=500, meshes=FRONT_ARROW, **lens)
+           "-1, front, to 1, back." + TO_WRITE, flags=EMITTING_LASER | AIMED_LASER, value=500, meshes=FRONT_ARROW, **lens)
     sensor(48, "sensor_laser_point", "Laser Point Sensor", "Finds the spot of a laser on its channel, within 60 "
            "degrees of its top and 2 km.",
            "c Target: On/off 1 while it sees a spot. Numbers 1 and 2 are the spot's offset to the right and the front, "
-           "0 if straight ahead.",
+           "0 if straight ahead, 0.2 at 10 degrees and 1 at 60, and below 0 to the left and the back." + TO_READ,
            "n Channel: The channel to look for.", powered=True, value=300, tags="guidance", meshes=FRONT_ARROW)
 
     target = ("b Found: On while a target is seen.|n Distance: In meters.|n Strength: The target's mass over its "
@@ -217,8 +218,9 @@ def make_remote_sensors():
             (2, "sensor_radar_wide", "Wide Radar Sensor", "Reports the strongest target above water and its bearing",
              target + "|n Azimuth: How far it is to the right of the line of sight, in turns.", 1000, 0.25, 6),
             (3, "sensor_radar_composite", "Composite Radar Sensor", "Reports up to eight targets above water",
-             "c Targets: On/off 1 is the first target, with numbers 1 to 4: its distance, strength, and elevation and "
-             "azimuth in turns. The next ones follow.", 4000, 0.125, 12)]:
+             "c Targets: On/off 1 is the first target, with numbers 1 to 4: its distance in meters, strength, and "
+             "elevation and azimuth in turns, above 0 to the top and the right. The next ones follow." + TO_READ, 4000, 0.125,
+             12)]:
         # The distance is that of the default field of view.
         sensor(50, name, title, f"{description}, up to {0.775 * reach:,.0f} m away. It looks along the arrow that "
                f"the editor shows, and draws {power} kW.", outputs,

@@ -4,7 +4,8 @@ from world.components.batteries import describe_charge
 from world.lib.power_budget import BATTERY_KG, BATTERY_KJ, GENERATOR_KW, MOTOR_KW, SOLAR_KW, per_tick
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DECORATIVE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, FRONT,
                                   LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, RIGHT, SENSORS,
-                                  SPECIALIST_EQUIPMENT, UP, VIDEO, box, component, electric, node_in, node_out, span)
+                                  SPECIALIST_EQUIPMENT, TO_READ, TO_WRITE, UP, VIDEO, box, component, electric, node_in,
+                                  node_out, span)
 from world.lib.mesh import DARK, EMBER, METAL, PAINT, Mesh, block
 
 RENAMEABLE = 0x2000
@@ -195,7 +196,8 @@ def make_radios():
                   rx_range=reach, flags=flags, mesh=mast, nodes=[*common, *nodes], **rest)
 
     two_way = [node_in(ON_OFF, "Transmit", "Sends while on and receives while off."), strength,
-               node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
+               node_in(COMPOSITE, "Data In", "The data to send." + TO_WRITE),
+               node_out(COMPOSITE, "Data Out", "The data received." + TO_READ, AHEAD),
                node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
     remote = "Also receives the axes and hotkeys of a Remote Control Unit on its channel."
     radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m, or over 1 km with a Large Radio. " + remote,

@@ -27,6 +27,9 @@ RIGHT, LEFT, UP, DOWN, FRONT, BACK = SIDES
 # Logic node modes and types.
 OUTPUT, INPUT = 0, 1
 ON_OFF, NUMBER, POWER, FLUID, ELECTRIC, COMPOSITE, VIDEO, AUDIO, ROPE = range(9)
+# End the descriptions of composite nodes, which can't be linked to numbers and on/off signals.
+TO_READ = " To read it, use Composite Read in a microcontroller."
+TO_WRITE = " To set it, use Composite Write in a microcontroller."
 
 # What a port surface carries (its "trans_type").
 POWER_PORT, FLUID_PORT = 1, 2
