@@ -1351,14 +1351,12 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
         {{6, 0, 4},
          {0, 0, 5},
          "Can't link composite to number. Both ends need the same type. To convert it, use Composite Read (number) in "
-         "a "
-         "microcontroller.",
+         "a microcontroller.",
          true},
         {{0, 0, 1},
          {6, 0, 4},
          "Can't link on/off to composite. Both ends need the same type. To convert it, use Composite Read (on/off) in "
-         "a "
-         "microcontroller.",
+         "a microcontroller.",
          true},
         {{0, 0, 0}, {3, 0, 0}, "Two outputs can't be linked. Link an output to an input.", true},
         {{0, 0, 1}, {3, 0, 1}, "Two inputs can't be linked. Link an input to an output.", true},
