@@ -8,6 +8,7 @@
 #include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/streaming/stored_characters.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "tiles/tile_grid.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -126,6 +127,8 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
     {
         if (object->state != e_pseudo_object_state::dormant)
             count_live_object(*object);
+        else
+            follow_vehicle(scene, *object);
     }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
@@ -219,23 +222,28 @@ static bool has_carrying_link(const c_pseudo_object& character)
     return character.attach_state.carrying_object.is_attached || character.attach_state.animal.is_attached;
 }
 
-// Returns whether the character of a player who has left only stands on land, and is one of many or a short visitor's.
-// Such characters are stored, so that nobody fills the starting island with those of new accounts, which cost nothing.
+// Returns whether the character of a player who has left is a short visitor's, or stands on land as one of many. Such
+// characters are stored, so that nobody fills the starting island or somebody's boat with those of new accounts, which
+// cost nothing. An injured visitor can be helped, and so only counts as one of many.
 bool c_stream_search::is_in_the_way(const c_pseudo_object& departed) const
 {
     constexpr double vicinity = 50; // meters
+    const bool is_injured = departed.pseudo_health <= 0 || departed.is_incapacitated();
+    const bool is_visitor =
+        departed.time_alive < short_visit_ticks && !network.settings.is_authorized(departed.char_steam_id);
     const c_scene_object_character* const body = departed.get_character();
+    if (departed.attach_state != c_character_attach_state() || (body && body->follow.follower))
+        return false;
+    if (is_visitor && !is_injured)
+        return true;
     const c_vehicle_record* const vehicle =
         scene.vehicles->find_record(body ? body->get_support().vehicle_id : departed.left_vehicle_id);
-    const bool is_on_land =
-        (!vehicle || vehicle->is_static) && (!body || (body->is_grounded && !body->follow.follower));
-    if (!is_on_land || departed.pseudo_health <= 0 || departed.is_incapacitated() ||
-        departed.attach_state != c_character_attach_state())
+    const bool is_on_land = (!vehicle || vehicle->is_static) && (!body || body->is_grounded);
+    if (!is_visitor && (is_injured || !is_on_land))
         return false;
     const auto is_near = [&](const c_pseudo_object* other)
     { return other != &departed && vec3d_distance(other->get_position(), departed.get_position()) < vicinity; };
-    return (departed.time_alive < short_visit_ticks && !network.settings.is_authorized(departed.char_steam_id)) ||
-           std::ranges::count_if(live_departed, is_near) >= max_departed_nearby;
+    return std::ranges::count_if(live_departed, is_near) >= max_departed_nearby;
 }
 
 bool c_stream_search::take_object_allowance(const c_pseudo_object& object)
@@ -262,6 +270,7 @@ void c_stream_search::load(c_pseudo_object& object, c_stream_batch& batch)
     if (!take_object_allowance(object))
         return; // later searches try again
     object.state = e_pseudo_object_state::activating;
+    object.stored_vehicle_id = 0;
     object.claim_distance = get_nearest_loader_distance_sq(object.get_position());
     scene.dynamics->unregister_object(object);
     batch.add_object(object);
@@ -292,6 +301,8 @@ void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
 
 void c_stream_search::unload(c_pseudo_object& object, c_stream_batch& batch)
 {
+    if (has_player_left(object))
+        remember_vehicle(scene, object);
     scene.dynamics->live_objects.remove_value(&object);
     object.state = e_pseudo_object_state::deactivating;
     batch.add_object(object);

@@ -31,6 +31,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
+#include "scene/streaming/stored_characters.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
@@ -269,6 +270,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (joining.peer_id != 0)
     {
         session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
+        follow_vehicle(session.scene, *joining.character);
         free_from_carrier(joining);
         rescue = bring_ashore(session, *joining.character);
         joining.world_position = joining.sync_position = joining.character->get_position();

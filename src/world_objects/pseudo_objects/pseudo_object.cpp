@@ -117,6 +117,8 @@ void c_pseudo_object::serialize(mm_archive& archive)
         uint32_t vehicle_id = get_left_vehicle_to_save();
         archive.serialize("left_vehicle_id", vehicle_id);
         left_vehicle_id = archive.is_writing() ? left_vehicle_id : vehicle_id;
+        archive.serialize("stored_vehicle_id", stored_vehicle_id);
+        archive.serialize("stored_place", stored_place);
     }
     if (is_animal)
     {

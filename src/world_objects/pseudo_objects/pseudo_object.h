@@ -187,6 +187,8 @@ public:
     uint32_t leave_seat_tick = UINT32_MAX; // from then on, a player who has left gets up once the vehicle is parked
     uint32_t left_vehicle_id = 0;          // server only: what carried the player when they left the session
     mm_vec3d left_place;                   // server only: where the player left the session; zero if they were swimming
+    uint32_t stored_vehicle_id = 0;        // server only: the vehicle that a stored character is on, or 0
+    mm_vec3d stored_place;                 // server only: its place in that vehicle's frame
     uint64_t char_steam_id = UINT64_MAX;   // the account of its player, or of whoever placed the bomb
     mm_vec3d arrival_place;                // server only: where the player was last sent
     int32_t arrival_deadline = 0;          // the place is reserved until this time of the world clock (total_ticks)

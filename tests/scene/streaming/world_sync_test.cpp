@@ -208,8 +208,14 @@ TEST_F(world_sync, absent_players_who_are_in_the_way_are_stored)
          }},
         {"players of some minutes", 6, 4, [](c_pseudo_object&) {}},
         {"players aboard a boat", 6, 6, [&](c_pseudo_object& person) { person.left_vehicle_id = boat.id; }},
+        {"visitors aboard a boat", 6, 0,
+         [&](c_pseudo_object& person)
+         {
+             person.time_alive = 18000;
+             person.left_vehicle_id = boat.id;
+         }},
         {"players on a pier", 6, 4, [&](c_pseudo_object& person) { person.left_vehicle_id = pier.id; }},
-        {"injured visitors", 2, 2,
+        {"injured visitors", 6, 4,
          [](c_pseudo_object& person)
          {
              person.time_alive = 0;

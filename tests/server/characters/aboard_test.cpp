@@ -916,6 +916,7 @@ TEST_F(aboard, a_firefighting_outfit_protects_on_a_burning_deck)
 
 TEST_F(aboard, player_who_disconnects_stays_on_deck)
 {
+    session.network.settings.add_authorized(12); // The bodies of other short visitors are stored.
     board(bob);
     session.run(120);
     const uint32_t sleeper = id_of(bob);
@@ -925,6 +926,46 @@ TEST_F(aboard, player_who_disconnects_stays_on_deck)
     ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, sleeper).is_player(); }));
     session.run(120);
     EXPECT_NEAR(place_on_deck(session.server, sleeper).y, height, 0.2);
+}
+
+// Otherwise new accounts could fill somebody's boat with their bodies, or the water around it.
+TEST_F(aboard, short_visitors_leave_no_body_and_return_to_their_place_on_a_boat_under_way)
+{
+    session.server.settings.mode.despawn_on_leave = false;
+    const uint32_t visitor = id_of(bob);
+    mm_physics_scene_object* const hull = boat_on(session.server).bodies[0]->physics_object;
+    const auto is_stored = [&]
+    { return !server.dynamics->find_character(visitor) && !scene_of(ada).dynamics->find_character(visitor); };
+    board(ada);
+    board(bob);
+    session.run(60);
+    const mm_vec3d place = place_on_deck(session.server, visitor);
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until(is_stored, 300));
+    session.after_server_step = [&]
+    {
+        const float push = clamped(5 - hull->linear_velocity.z, 0.0f, 5.0f);
+        server.physics->set_impulse(hull, {0, 0, push * hull->mass}, {}, true);
+    };
+    ASSERT_TRUE(session.run_until([&] { return hull->transform.columns[3].xyz.z > mooring.z + 50; }, 1500));
+    simulated_machine& again = session.start_client(12);
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            scene_of(again).is_local_appearance_ready = true;
+            return is_playing(again);
+        },
+        3000));
+    session.run(60);
+    EXPECT_EQ(own(again).ground.vehicle_id, id);
+    EXPECT_LT(vec3d_distance(place_on_deck(session.server, visitor), place), 1.5);
+
+    session.after_server_step = {};
+    teleport(again, hull->transform.columns[3].xyz + mm_vec3d{20, 0, 0});
+    session.run(60);
+    ASSERT_TRUE(own(again).is_swimming());
+    session.stop_client(again);
+    EXPECT_TRUE(session.run_until(is_stored, 300));
 }
 
 TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
@@ -983,6 +1024,7 @@ TEST_F(aboard, a_taken_seat_stays_taken_where_the_boat_loads_later)
 
 TEST_F(aboard, seats_agree_after_a_new_download_a_journey_and_a_departure)
 {
+    session.network.settings.add_authorized(11); // The bodies of other short visitors are stored.
     const c_component_address seat{id, 0, seat_voxel};
     const uint32_t traveller = id_of(ada);
     const auto expect_seated = [&](const std::vector<simulated_machine*>& watched, bool is_seated)

@@ -196,7 +196,8 @@ TEST_F(absent_riders, give_up_whom_they_carry_while_their_connection_is_silent)
 
 TEST_F(absent_riders, leave_a_vehicle_that_sinks_and_swim_up)
 {
-    constexpr float sinking_speed = 4; // m/s
+    constexpr float sinking_speed = 4;           // m/s
+    session.network.settings.add_authorized(11); // The bodies of other short visitors are stored.
     const mm_vec3d place = {origin.x + 100, 0.5, origin.z};
     const uint32_t vehicle = session.place_vehicle(
         make_rigid_transform(place, {}), vehicle_design().add("seat", {}).fill({-8, -1, -8}, {8, -1, 8}).to_xml());
