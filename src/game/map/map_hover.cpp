@@ -106,9 +106,8 @@ mm_string describe_depth(const c_scene& scene, const c_scene_oil_deposit& deposi
 
 bool is_player_on_map(const c_pseudo_object& object)
 {
-    constexpr int32_t shown_normally = 1;
     return object.type == e_dynamic_object_type::character && object.char_type == e_char_type::player &&
-           object.char_render_mode == shown_normally;
+           object.char_render_mode == c_pseudo_object::shown_normally;
 }
 
 mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& object)

@@ -356,7 +356,7 @@ constexpr c_request_row rows[] = {
     log_as("Spawn Meteor", handle<c_client_to_server_request_spawn_meteor>(world)),
     log_as("Spawn Volcanic Eruption", handle<c_client_to_server_request_spawn_volcanic_eruption>(world)),
     relay<c_client_to_server_request_spawn_emp, c_server_to_client_event_spawn_emp>(world),
-    handle<c_client_to_server_request_set_master_data>(anyone),
+    handle<c_client_to_server_request_set_master_data>(world),
     handle<c_client_to_server_request_strike_lightning>(world),
     relay<c_client_to_server_request_set_parachute_open, c_server_to_client_event_set_parachute_open>(anyone),
     not_relayed(handle<c_client_to_server_request_set_map_state>(anyone)),

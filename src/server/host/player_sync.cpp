@@ -10,6 +10,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
 #include "game/events/event_handlers.h"
+#include "game/requests/request_table.h"
 #include "game/sync/shared_clock.h"
 #include "network/creative_rules.h"
 #include "network/events/character_control_events.h"
@@ -270,6 +271,8 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (joining.peer_id != 0)
     {
         session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
+        if (!may_ask(joining, e_request_right::world))
+            joining.character->char_render_mode = c_pseudo_object::shown_normally;
         follow_vehicle(session.scene, *joining.character);
         free_from_carrier(joining);
         rescue = bring_ashore(session, *joining.character);

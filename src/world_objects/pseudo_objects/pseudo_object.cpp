@@ -96,7 +96,7 @@ void c_pseudo_object::serialize(mm_archive& archive)
         archive.serialize("char_orientation", char_orientation);
         archive.serialize("char_type", char_type);
         archive.serialize("inventory_data", inventory);
-        archive.serialize("char_render_mode", char_render_mode, 1);
+        archive.serialize("char_render_mode", char_render_mode, shown_normally);
         archive.serialize("is_parachute_open", is_parachute_open);
         archive.serialize("is_parachute_active", is_parachute_active);
         archive.serialize("parachute_factor", parachute_factor);

@@ -64,6 +64,7 @@ public:
     static constexpr uint16_t no_peer = UINT16_MAX;
     // pseudo_incapacitated_ticks when healthy; less is incapacitated, 0 is dead
     static constexpr int32_t unharmed_ticks = 36000;
+    static constexpr int32_t shown_normally = 1; // as char_render_mode; 0 is hidden, the others are silhouettes
     static constexpr uint32_t max_drill_segments = 10000;
 
     c_pseudo_object() : c_pseudo_object(0, {}, e_dynamic_object_type::none) {}
@@ -195,7 +196,7 @@ public:
     mm_string network_name;
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;
-    int32_t char_render_mode = 1;
+    int32_t char_render_mode = shown_normally;
     bool is_speaking = false; // its player is using the microphone; not saved
 
     // ---- Characters, animals and creatures ----

@@ -152,6 +152,7 @@ TEST(requests, need_the_right)
     {
         server.ask<c_client_to_server_request_ban_steam_id>(sender, uint64_t(1002), false);
         server.ask<c_client_to_server_request_spawn_rogue_wave>(sender, mm_vec3d(), 2.0f);
+        server.ask<c_client_to_server_request_set_master_data>(sender, 0u, 0u);
         server.ask<c_client_to_server_request_set_daylight_hours>(sender, 0.25f, 0.75f, 45u);
         server.ask<c_client_to_server_request_set_weather_stepping>(sender, false);
         server.ask<c_client_to_server_request_set_weather_parameters>(sender, /*rain*/ 1.0f, /*fog*/ 0.25f,
@@ -169,6 +170,7 @@ TEST(requests, need_the_right)
     ask_for_all(guest);
     EXPECT_TRUE(server.network.peers_to_remove.empty());
     EXPECT_TRUE(server.application.scene->ocean->can_start_tsunami(0));
+    EXPECT_TRUE(take<c_server_to_client_event_set_master_data>(admin).empty()) << "nobody else may hide";
     EXPECT_TRUE(take<c_server_to_client_event_sync_character_health>(admin).empty());
     auto settings = take<c_server_to_client_event_sync_creative_menu_settings>(guest);
     ASSERT_EQ(settings.size(), 1u);
@@ -179,6 +181,7 @@ TEST(requests, need_the_right)
     ASSERT_EQ(server.network.peers_to_remove.size(), 1u);
     EXPECT_EQ(server.network.peers_to_remove[0], 2u);
     EXPECT_EQ(server.application.scene->ocean->tsunami.scale, 1);
+    EXPECT_EQ(take<c_server_to_client_event_set_master_data>(guest).at(0).peer_id, admin.peer_id);
     EXPECT_EQ(take<c_server_to_client_event_sync_character_health>(admin).size(), 1u);
     settings = take<c_server_to_client_event_sync_creative_menu_settings>(guest);
     EXPECT_TRUE(settings.at(0).settings.no_clip);
