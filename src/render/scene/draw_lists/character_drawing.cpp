@@ -19,7 +19,7 @@ namespace
 enum e_character_display : int32_t
 {
     character_display_hidden,
-    character_display_normal,
+    character_display_normal = c_pseudo_object::shown_normally,
     character_display_silhouette,
     character_display_lightning_silhouette
 };
@@ -75,8 +75,7 @@ public:
         if (mode != character_display_normal && !is_silhouette)
             return;
         appearance = is_silhouette ? c_mesh_appearance{0, 0, {0, 0, 0, 255}, true} : c_mesh_appearance{0.98f};
-        for (const e_character_part part : get_drawn_character_parts(character.visual_data))
-            draw_part(part, at);
+        draw_body();
         draw_glowing_clothes(ordinal);
         draw_canopy();
         draw_hands();
@@ -221,6 +220,20 @@ private:
                 colored = {appearance.light_factor, 0, *color, true};
             submit_skinned_piece(build.set, piece, build.camera, placement, colored, pose);
         }
+    }
+
+    void draw_body() const
+    {
+        bool has_torso = false;
+        for (const e_character_part part : get_drawn_character_parts(character.visual_data))
+        {
+            draw_part(part, at);
+            has_torso |=
+                character.get_part(part) && (part == e_character_part::body || part == e_character_part::clothing ||
+                                             part == e_character_part::special_outfit);
+        }
+        if (!has_torso) // the appearance names clothes that this sex doesn't have, which would make it invisible
+            draw_part(e_character_part::body, at);
     }
 
     void draw_glowing_clothes(uint32_t ordinal) const

@@ -326,6 +326,30 @@ TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
     EXPECT_TRUE(build().skinned_items.empty());
 }
 
+TEST_F(world_draw_lists, character_without_a_mesh_for_their_clothes_shows_their_body)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    constexpr struct
+    {
+        int32_t clothing;
+        bool shows_body;
+    } cases[] = {{3, false}, {60, true /* only women have these */}};
+    for (const auto& [clothing, shows_body] : cases)
+    {
+        c_character_visual_data appearance;
+        appearance.is_male = appearance.is_generated = true;
+        appearance.clothing_mesh = static_cast<e_clothing_mesh>(clothing);
+        character.load_body_model(*scene.skeletons, appearance);
+        const auto body = character.get_skeleton().meshes[0].geometry.get().object;
+        const c_draw_list_set set = build();
+        EXPECT_EQ(
+            std::ranges::any_of(set.skinned_items, [&](const auto& item) { return item.geometry.object == body; }),
+            shows_body)
+            << clothing;
+    }
+}
+
 TEST_F(world_draw_lists, flashlight_shines_past_the_head_and_onto_a_wall_in_front_of_it)
 {
     c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
