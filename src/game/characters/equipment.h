@@ -10,6 +10,7 @@
 
 class c_pseudo_object;
 class mm_physics_scene;
+struct c_client_to_server_request_launch_flare;
 
 // The speeds at which things leave the hand, in m/s.
 inline constexpr float throwing_speed = 10, grenade_throwing_speed = 15, flare_gun_speed = 50;
@@ -30,6 +31,8 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
 // Fires from a muzzle `muzzle_distance` ahead of the held item. The speed is in m/s and the spread in radians.
 void fire_handheld_projectile(const c_character_context& context, c_scene_object_character& character,
                               float muzzle_distance, float speed, float spread, int32_t projectile_type);
+// Returns the request for what a hand flare or a flare gun launches, without its position and velocity.
+c_client_to_server_request_launch_flare make_handheld_flare(bool from_gun);
 // Opens or closes the local player's parachute and tells the server.
 void set_parachute_open(const c_character_context& context, c_pseudo_object& record, bool open);
 

@@ -198,14 +198,14 @@ void c_equipment_use::use_welding_torch(bool can_burn)
 
 void c_equipment_use::launch_flare(bool from_gun)
 {
-    constexpr auto red = static_cast<int32_t>(0xff2040ff);
-    const float speed = from_gun ? flare_gun_speed : throwing_speed;
     if (from_gun && is_secondary_press())
         request_reload(80);
-    if (spend_use(!from_gun || (character.reload_ticks == 0 && has_free_hands())))
-        send_record<c_client_to_server_request_launch_flare>(requests, get_hand(),
-                                                             character.velocity + get_aim() * speed, speed, red,
-                                                             from_gun, from_gun, false, from_gun, false, false);
+    if (!spend_use(!from_gun || (character.reload_ticks == 0 && has_free_hands())))
+        return;
+    c_client_to_server_request_launch_flare request = make_handheld_flare(from_gun);
+    request.position = get_hand();
+    request.velocity = character.velocity + get_aim() * request.launch_value;
+    send_record<c_client_to_server_request_launch_flare>(requests, std::move(request));
 }
 
 void c_equipment_use::place_bomb()
@@ -347,6 +347,16 @@ void c_equipment_use::dispatch()
 }
 
 } // namespace
+
+c_client_to_server_request_launch_flare make_handheld_flare(bool from_gun)
+{
+    constexpr auto red = static_cast<int32_t>(0xff2040ff);
+    c_client_to_server_request_launch_flare request;
+    request.launch_value = from_gun ? flare_gun_speed : throwing_speed;
+    request.flare_color = red;
+    request.flare = request.alt_kind = request.parachute = from_gun;
+    return request;
+}
 
 bool can_open_parachute(const c_scene_object_character& character, float min_fall_speed)
 {

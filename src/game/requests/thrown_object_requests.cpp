@@ -3,6 +3,7 @@
 #include <bit>
 #include <vector>
 
+#include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/equipment.h"
@@ -25,31 +26,33 @@
 using e_type = e_dynamic_object_type;
 
 // Creates a live object near the sender, or on behalf of the vehicle that made it. `fill` sets up its record first.
+// Returns null if the place is out of reach or the sender creates objects too quickly.
 template <class function>
-static bool throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
-                         const mm_mat4d& transform, const mm_vec3& velocity, function fill, uint32_t vehicle_id = 0)
+static c_pseudo_object* throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
+                                     const mm_mat4d& transform, const mm_vec3& velocity, function fill,
+                                     uint32_t vehicle_id = 0)
 {
     if (!is_near(sender, transform.columns[3].xyz))
-        return false;
+        return nullptr;
     c_scene& scene = session.scene;
     c_pseudo_object* const added = vehicle_id != 0
                                        ? &add_vehicle_object(scene, session.network, vehicle_id, transform, type)
                                        : add_player_object(scene, session.network, sender, transform, type);
     if (!added)
-        return false;
+        return nullptr;
     c_pseudo_object& object = *added;
     object.movable_velocity = velocity;
     object.mark_discarded();
     fill(object);
     scene.add_live_object(session.network, object);
-    return true;
+    return added;
 }
 
 // Creates an object that leaves the sender's hand, or a vehicle's launcher, and points along its velocity.
 template <class function>
-static bool throw_from_hand(const c_session& session, const mm_network_peer& sender, e_type type,
-                            const mm_vec3d& position, const mm_vec3& sent_velocity, float throw_speed, function fill,
-                            uint32_t vehicle_id = 0)
+static c_pseudo_object* throw_from_hand(const c_session& session, const mm_network_peer& sender, e_type type,
+                                        const mm_vec3d& position, const mm_vec3& sent_velocity, float throw_speed,
+                                        function fill, uint32_t vehicle_id = 0)
 {
     const mm_vec3 velocity = limit_thrown_velocity(sender, sent_velocity, throw_speed);
     mm_mat4d transform;
@@ -57,6 +60,31 @@ static bool throw_from_hand(const c_session& session, const mm_network_peer& sen
         mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
     transform.columns[3].xyz = find_release_point(*session.scene.physics, sender, position);
     return throw_object(session, sender, type, transform, velocity, fill, vehicle_id);
+}
+
+// Returns whether a player carries the item that leaves their hand.
+static bool carries(const mm_network_peer& sender, c_item_data::e_item item)
+{
+    return sender.is_loopback ||
+           (sender.character && std::ranges::count(sender.character->inventory.slots, item, &c_item_data::item) != 0);
+}
+
+// Logs whose flares and glow sticks are many, because they can dazzle others. Those of a vehicle count for its owner.
+static void log_many_lights(const c_session& session, const c_pseudo_object& added)
+{
+    constexpr ptrdiff_t many = 8;
+    constexpr uint32_t interval_ticks = 37'500;
+    const auto is_alike = [&](const c_pseudo_object* object)
+    {
+        return object->creator_account == added.creator_account && (object->live->flare || object->live->light) &&
+               !object->is_marked_for_removal();
+    };
+    const mm_vec3d& place = added.get_position();
+    const ptrdiff_t count = std::ranges::count_if(session.scene.dynamics->live_objects, is_alike);
+    if (added.creator_account != 0 && count >= many &&
+        session.network.take_text(added.creator_account, "many lights", interval_ticks))
+        log_line("%td flares or glow sticks of %s burn, the last one near x %.0f m, z %.0f m.", count,
+                 session.network.describe_account(added.creator_account).c_str(), place.x, place.z);
 }
 
 // Removes an object that has the given part once the limit for that kind is exceeded. Whoever has the most loses it, so
@@ -74,42 +102,52 @@ template <class part> static void make_room(const c_session& session, part c_pse
         find_excess_object(alike)->mark_for_removal();
 }
 
-void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_launch_flare& request)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_launch_flare& sent)
 {
-    const e_type type = !request.flare         ? e_type::flare
-                        : request.special_kind ? e_type::chaff
-                        : request.alt_kind     ? e_type::small_flare
-                                               : e_type::big_flare;
-    // Players fire only small flares from a gun.
-    if (!throw_from_hand(
-            session, sender, type, request.position, request.velocity,
-            type == e_type::small_flare ? flare_gun_speed : throwing_speed,
-            [&](c_pseudo_object& flare)
-            {
-                flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
-                flare.flare_smoke = request.smoke;
-                flare.flare_parachute = request.parachute;
-                flare.flare_infrared = request.infrared;
-            },
-            request.vehicle_id))
+    if (!carries(sender,
+                 sent.flare ? c_item_data::inventory_equipment_flaregun : c_item_data::inventory_equipment_flare))
         return;
+    // Only vehicles launch other kinds.
+    const c_client_to_server_request_launch_flare kind = sender.is_loopback ? sent : make_handheld_flare(sent.flare);
+    const e_type type = !kind.flare         ? e_type::flare
+                        : kind.special_kind ? e_type::chaff
+                        : kind.alt_kind     ? e_type::small_flare
+                                            : e_type::big_flare;
+    const c_pseudo_object* const launched = throw_from_hand(
+        session, sender, type, sent.position, sent.velocity, kind.launch_value,
+        [&](c_pseudo_object& flare)
+        {
+            flare.flare_color = std::bit_cast<mm_color8>(kind.flare_color);
+            flare.flare_smoke = kind.smoke;
+            flare.flare_parachute = kind.parachute;
+            flare.flare_infrared = kind.infrared;
+        },
+        kind.vehicle_id);
+    if (!launched)
+        return;
+    log_many_lights(session, *launched);
     make_room(session, &c_pseudo_object_live::flare);
-    if (request.flare)
-        session.network.send_to_all<c_server_to_client_event_launch_flare>(request.position, request.velocity,
-                                                                           request.launch_value);
+    if (kind.flare)
+        session.network.send_to_all<c_server_to_client_event_launch_flare>(
+            launched->get_position(), launched->movable_velocity, kind.launch_value);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_launch_glowstick& request)
 {
     constexpr uint32_t half_an_hour = 108000;
-    if (!throw_from_hand(session, sender, e_type::glow_stick, request.position, request.velocity, throwing_speed,
-                         [&](c_pseudo_object& stick)
-                         {
-                             stick.flare_color = std::bit_cast<mm_color8>(request.color);
-                             stick.lifespan = half_an_hour;
-                         }))
+    if (!carries(sender, c_item_data::inventory_equipment_glowstick))
         return;
+    const c_pseudo_object* const thrown =
+        throw_from_hand(session, sender, e_type::glow_stick, request.position, request.velocity, throwing_speed,
+                        [&](c_pseudo_object& stick)
+                        {
+                            stick.flare_color = std::bit_cast<mm_color8>(request.color);
+                            stick.lifespan = half_an_hour;
+                        });
+    if (!thrown)
+        return;
+    log_many_lights(session, *thrown);
     make_room(session, &c_pseudo_object_live::light);
 }
 

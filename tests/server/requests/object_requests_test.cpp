@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "game/requests/object_budget.h"
@@ -32,6 +34,17 @@ struct object_requests : testing::Test, session_in_memory
         scene.add_live_object(network, object);
         return object;
     }
+    // Joins with everything that players throw.
+    mm_network_peer& join_equipped(uint16_t id)
+    {
+        mm_network_peer& peer = join(id, {});
+        uint32_t slot = 3;
+        for (const c_item_data::e_item item :
+             {c_item_data::inventory_equipment_flare, c_item_data::inventory_equipment_flaregun,
+              c_item_data::inventory_equipment_glowstick})
+            peer.character->inventory.slots[slot++] = {.item = item, .uses = 1};
+        return peer;
+    }
     c_pseudo_object& newest() const { return *objects.objects.back(); }
     uint32_t add_vehicle(uint64_t owner)
     {
@@ -50,7 +63,7 @@ struct object_requests : testing::Test, session_in_memory
 
     c_scene& scene = *application.scene;
     c_pseudo_object_table& objects = *scene.dynamics;
-    mm_network_peer& player = join(1, {});
+    mm_network_peer& player = join_equipped(1);
 };
 
 } // namespace
@@ -59,8 +72,8 @@ TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than
 {
     const auto launch = [&](const mm_vec3& velocity, bool is_fired, bool is_small, bool is_chaff)
     {
-        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d{1, 2, 3}, velocity, 0.0f, 0x00FF00, is_fired,
-                                                     is_small, false, true, false, is_chaff);
+        ask<c_client_to_server_request_launch_flare>(*network.find_peer(0), mm_vec3d{1, 2, 3}, velocity, 0.0f, 0x00FF00,
+                                                     is_fired, is_small, false, true, false, is_chaff);
         return newest().type;
     };
     EXPECT_EQ(launch({}, false, true, true), e_type::flare);
@@ -84,11 +97,42 @@ TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than
     EXPECT_TRUE(first.is_marked_for_removal());
 }
 
+TEST_F(object_requests, players_launch_only_the_flares_that_they_carry)
+{
+    const auto launch = [&](bool is_fired)
+    {
+        const uint32_t before = objects.objects.size();
+        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d{1, 2, 3}, mm_vec3{0, 9, 0}, 0.0f, -1, is_fired,
+                                                     !is_fired, true, !is_fired, true, is_fired);
+        return objects.objects.size() > before;
+    };
+    for (const bool is_fired : {false, true})
+    {
+        ASSERT_TRUE(launch(is_fired));
+        const c_pseudo_object& flare = newest();
+        EXPECT_EQ(flare.type, is_fired ? e_type::small_flare : e_type::flare);
+        EXPECT_EQ(flare.flare_parachute, is_fired);
+        EXPECT_FALSE(flare.flare_smoke || flare.flare_infrared);
+        EXPECT_EQ(flare.flare_color, (mm_color8{255, 64, 32, 255}));
+    }
+
+    const captured_log log;
+    for (int i = 0; i < 10; ++i)
+        ask<c_client_to_server_request_launch_glowstick>(player);
+    EXPECT_THAT(log.text(), testing::ContainsRegex("^8 flares or glow sticks of account 1001 .*\n$")) << "once";
+
+    player.character->inventory = {};
+    EXPECT_FALSE(launch(false) || launch(true));
+    const uint32_t before = objects.objects.size();
+    ask<c_client_to_server_request_launch_glowstick>(player);
+    EXPECT_EQ(objects.objects.size(), before);
+}
+
 TEST_F(object_requests, light_beyond_the_limit_puts_out_one_of_whoever_has_the_most)
 {
     std::vector<mm_network_peer*> crowd; // accounts of one address
     for (uint32_t id = 2; id < 22; ++id)
-        crowd.push_back(&join(id, {}));
+        crowd.push_back(&join_equipped(id));
     for (mm_network_peer* const peer : crowd)
         peer->address = "192.0.2.2";
     player.address = "192.0.2.1";
@@ -389,14 +433,14 @@ TEST_F(object_requests, throw_no_faster_than_a_person_can)
 
     thrower.ground_velocity = thrower.velocity = {};
     const mm_vec3 hurled = {0, 1000, 0};
-    const auto launch_flare = [&](bool is_small)
+    const auto launch_flare = [&](bool is_fired)
     {
-        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d(), hurled, 0.0f, 0, true, is_small, false, false,
+        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d(), hurled, 0.0f, 0, is_fired, false, false, false,
                                                      false, false);
         return newest().movable_velocity.y - own;
     };
     EXPECT_NEAR(launch_flare(true), 50, 0.01);
-    EXPECT_NEAR(launch_flare(false), 10, 0.01) << "only vehicles launch the large ones";
+    EXPECT_NEAR(launch_flare(false), 10, 0.01);
     ask<c_client_to_server_request_launch_glowstick>(player, mm_vec3d(), hurled, 0);
     EXPECT_NEAR(newest().movable_velocity.y - own, 10, 0.01);
     ask<c_client_to_server_request_spawn_grenade>(player, mm_vec3d(), hurled);

@@ -97,16 +97,25 @@ TEST_F(forged_requests_slow, leave_other_players_boats_alone)
                                                                       fast);
          }},
         {"flare",
-         [&] {
+         [&]
+         {
+             give(1, c_item_data::inventory_equipment_flaregun);
              forge<c_client_to_server_request_launch_flare>(side, fast, 0.0f, 0, true, false, false, false, false,
                                                             false);
          }},
         {"lying flare",
-         [&] {
+         [&]
+         {
+             give(1, c_item_data::inventory_equipment_flare);
              forge<c_client_to_server_request_launch_flare>(side, fast, 0.0f, 0, false, false, false, false, false,
                                                             false);
          }},
-        {"glow stick", [&] { forge<c_client_to_server_request_launch_glowstick>(side, fast, 0); }},
+        {"glow stick",
+         [&]
+         {
+             give(1, c_item_data::inventory_equipment_glowstick);
+             forge<c_client_to_server_request_launch_glowstick>(side, fast, 0);
+         }},
         {"grenade without weapons",
          [&]
          {
@@ -316,6 +325,7 @@ TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
         [&]
         {
             go_to(hull - mm_vec3d{0, 3, 0});
+            give(2, c_item_data::inventory_equipment_flaregun);
             for (int i = 0; i < 30; ++i)
                 send_record<c_client_to_server_request_launch_flare>(
                     attacker->requests(), hull + mm_vec3d{i % 5 * 0.5 - 1, -3, i / 5 * 0.5 - 2}, mm_vec3{0, fast, 0},
@@ -446,7 +456,9 @@ TEST_F(forged_requests_slow, with_extreme_numbers_leave_a_boat_where_it_is)
         const std::function<void()> attacks[] = {
             [&] { forge<c_client_to_server_request_spawn_grenade>(side, vector); },
             [&] { forge<c_client_to_server_request_spawn_grenade>(far_away, vector); },
-            [&] {
+            [&]
+            {
+                give(1, c_item_data::inventory_equipment_flaregun);
                 forge<c_client_to_server_request_launch_flare>(far_away, vector, extreme, 0, true, true, true, true,
                                                                true, true);
             },
