@@ -204,6 +204,16 @@ enum class e_omni_light_kind : uint32_t
     full_screen
 };
 
+// Lights that players can leave around in any number.
+enum class e_light_crowd
+{
+    none,
+    flares,
+    smoking_flares,
+    glow_sticks,
+    strobe_lights
+};
+
 struct c_draw_omni_light
 {
     e_omni_light_kind kind = e_omni_light_kind::positional;
@@ -215,6 +225,7 @@ struct c_draw_omni_light
     bool render_halo = false;
     bool has_flare = false;
     bool has_distant_glow = true; // A glow that keeps the lamp itself visible from afar.
+    e_light_crowd crowd = e_light_crowd::none;
 };
 
 struct c_draw_tube_light

@@ -142,11 +142,11 @@ void draw_flare_light(const c_world_build& build, const c_scene_flare& flare)
         return;
     const bool is_faint = flare.is_infrared && !build.has_night_vision;
     const float strength = effect->intensity * (is_faint ? 0.1f : 1);
-    build
-        .add_light(flare.position, build.get_previous(&flare, flare.position),
-                   effect->light_color_smoothed * (strength * build.light_gain),
-                   effect->light_radius_smoothed * strength)
-        .has_flare = !is_faint && !flare.is_smoke;
+    c_draw_omni_light& light = build.add_light(flare.position, build.get_previous(&flare, flare.position),
+                                               effect->light_color_smoothed * (strength * build.light_gain),
+                                               effect->light_radius_smoothed * strength);
+    light.has_flare = !is_faint && !flare.is_smoke;
+    light.crowd = flare.is_smoke ? e_light_crowd::smoking_flares : e_light_crowd::flares;
 }
 } // namespace
 
@@ -315,8 +315,10 @@ void draw_fires_and_flares(const c_world_build& build)
     for (const mm_shared_ptr<c_scene_flare>& flare : scene.flares_and_lights->flares)
         draw_flare_light(build, *flare);
     for (const mm_shared_ptr<c_scene_light>& light : scene.flares_and_lights->lights)
-        build.add_light(light->position, build.get_previous(light.get(), light->position),
-                        light->color * (5 * light->intensity), 15 * light->intensity);
+        build
+            .add_light(light->position, build.get_previous(light.get(), light->position),
+                       light->color * (5 * light->intensity), 15 * light->intensity)
+            .crowd = e_light_crowd::glow_sticks;
 
     if (set.wind_intensity > 0)
         set.add_wind_particles(environment.wind_streak_texture.get(),

@@ -56,8 +56,8 @@ void c_world_build::add_strobe_light(const c_item_data& item, const c_pseudo_obj
     if (!is_seen || !item.is_active || tick >= flash_ticks)
         return;
     const float strength = std::sin(pi * static_cast<float>(tick) / flash_ticks);
-    add_near_light(at.transform * offset, at.previous_transform * offset, mm_vec3{24, 22, 16} * strength,
-                   30 * strength);
+    add_near_light(at.transform * offset, at.previous_transform * offset, mm_vec3{24, 22, 16} * strength, 30 * strength)
+        .crowd = e_light_crowd::strobe_lights;
 }
 
 void c_world_build::add_spot_light(const mm_mat4d& transform, const mm_mat4d& previous_transform,
@@ -185,6 +185,27 @@ void add_editor_lamp(const c_world_build& build)
     lamp.render_halo = lamp.has_distant_glow = false; // The lamp itself is in the wardrobe's view.
 }
 
+// Dims lights of one crowd that are close together to the brightness of a few, because a heap of them would hide
+// everything around in white.
+void dim_crowded_lights(c_draw_list_set& set)
+{
+    constexpr float max_bright = 3;
+    std::vector<c_draw_omni_light*> lights;
+    for (c_draw_omni_light& light : set.omni_lights)
+        if (light.crowd != e_light_crowd::none)
+            lights.push_back(&light);
+    std::vector<float> counts; // around each light, where one at half its radius no longer counts
+    for (const c_draw_omni_light* const light : lights)
+    {
+        float& count = counts.emplace_back(0.0f);
+        for (const c_draw_omni_light* const other : lights)
+            if (other->crowd == light->crowd)
+                count += max(1 - 2 * vec3_distance(light->position, other->position) / max(light->radius, 0.01f), 0.0f);
+    }
+    for (size_t i = 0; i < lights.size(); ++i)
+        lights[i]->color *= min(max_bright / counts[i], 1.0f);
+}
+
 void draw_pseudo_objects(const c_world_build& build)
 {
     uint32_t character_count = 0;
@@ -252,5 +273,6 @@ void build_world_draw_lists(c_resource_manager_deferred& deferred, c_scene& scen
     else if (view.editor_world_visible)
         draw_ocean_patches(build);
     draw_sky_dome(build);
+    dim_crowded_lights(set);
     set.sort_by_distance();
 }

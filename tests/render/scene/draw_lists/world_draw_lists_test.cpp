@@ -1,6 +1,7 @@
 #include "characters/character.h"
 #include "characters/skeletal_animation.h"
 #include "environment/drawing/environment_resources.h"
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_weather_particles.h"
@@ -292,6 +293,26 @@ TEST_F(world_draw_lists, burning_hull_lights_its_surroundings)
     ASSERT_EQ(lit.omni_lights.size(), without_fire + 1);
     hull.fire.clear();
     EXPECT_EQ(build().omni_lights.size(), without_fire);
+}
+
+TEST_F(world_draw_lists, heap_of_glow_sticks_is_as_bright_as_three)
+{
+    const auto measure = [&](int count, double interval)
+    {
+        scene.flares_and_lights->lights.clear();
+        for (int i = 0; i < count; ++i)
+            scene.flares_and_lights->add_scene_light({i * interval, 50, 0}, {255, 0, 0, 255});
+        const c_draw_list_set set = build();
+        float sum = 0;
+        for (const c_draw_omni_light& light : set.omni_lights)
+            sum += light.crowd == e_light_crowd::glow_sticks ? light.color.x : 0;
+        return sum;
+    };
+    const float one = measure(1, 0);
+    ASSERT_GT(one, 0);
+    EXPECT_NEAR(measure(3, 0), 3 * one, 0.01);
+    EXPECT_NEAR(measure(32, 0), 3 * one, 0.01);
+    EXPECT_NEAR(measure(32, 8), 32 * one, 0.01) << "in a row";
 }
 
 TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
