@@ -4,6 +4,8 @@
 #include "editor/vehicle/editor_voxels.h"
 #include "vehicle/framework/component_construction_info.h"
 
+#include <algorithm>
+
 // Everything needed to find a component again or to recreate it.
 struct c_component_snapshot
 {
@@ -32,6 +34,7 @@ struct edit_history_record
 
     e_kind kind = e_kind::added;
     bool extends_last = false;                     // is one step with the record before it
+    uint32_t id = 0;                               // unique in its history
     std::vector<c_component_snapshot> items;       // for `states`, as they were before the change
     std::vector<c_component_snapshot> after_items; // only for `states`
     c_scene_object_construction_info_merge_bodies merge;
@@ -47,12 +50,20 @@ public:
     // Drops the records that were undone.
     void push(edit_history_record record)
     {
+        record.id = next_id++;
         records.resize(position++);
         records.push_back(std::make_unique<edit_history_record>(std::move(record)));
     }
     // Whether the next record belongs to the step of the last one.
     bool is_within_step() const { return can_undo() && can_redo() && records[position]->extends_last; }
     const edit_history_record* get_last() const { return can_undo() ? records[position - 1].get() : nullptr; }
+    uint32_t get_next_id() const { return next_id; }
+    // Returns false for a record that was undone or cleared.
+    bool is_in_effect(uint32_t id) const
+    {
+        return std::any_of(records.begin(), records.begin() + static_cast<ptrdiff_t>(position),
+                           [&](const std::unique_ptr<edit_history_record>& record) { return record->id == id; });
+    }
     // Both return the record to apply, or null at the end of the history.
     edit_history_record* step_back() { return can_undo() ? records[--position].get() : nullptr; }
     edit_history_record* step_forward() { return can_redo() ? records[position++].get() : nullptr; }
@@ -61,4 +72,5 @@ public:
 private:
     std::vector<std::unique_ptr<edit_history_record>> records;
     size_t position = 0; // the number of records in effect
+    uint32_t next_id = 1;
 };

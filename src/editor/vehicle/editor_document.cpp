@@ -251,6 +251,27 @@ void c_editor_document::record_added(const std::vector<c_editor_component*>& com
     join_touched_bodies(components);
 }
 
+void c_editor_document::add_and_record(std::vector<c_component_snapshot> items)
+{
+    const auto is_obstructed = [&](const c_component_snapshot& item)
+    {
+        const std::unique_ptr<c_editor_component> component = item.info.make_component();
+        return std::ranges::any_of(
+            component->get_voxels(), [&](const c_vehicle_component_voxel& voxel)
+            { return vehicle->find_component_at_voxel(component->to_body_voxel(voxel.position)); });
+    };
+    std::erase_if(items, [&](const c_component_snapshot& item)
+                  { return is_obstructed(item) || (item.second_half && is_obstructed(*item.second_half)); });
+    if (items.empty())
+        return;
+    add_items(items);
+    std::vector<c_editor_component*> added;
+    for (const c_component_snapshot& item : items)
+        if (c_editor_component* const component = find(item.cell))
+            added.push_back(component);
+    record_added(added);
+}
+
 // Parts that bridge two bodies hold them together, as if the player had merged them. Joints and couplings keep theirs
 // apart, and only the player knows to which side a part belongs that touches a door or a turret.
 void c_editor_document::join_touched_bodies(const std::vector<c_editor_component*>& components)

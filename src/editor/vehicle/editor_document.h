@@ -86,6 +86,8 @@ public:
     void add_link(const c_vehicle_logic_node_link& link);
     // Also merges the bodies that the new components bridge, in the same undo step.
     void record_added(const std::vector<c_editor_component*>& components, bool extends_last = false);
+    // Adds removed components again, as one undo step. Leaves out those whose place is taken.
+    void add_and_record(std::vector<c_component_snapshot> items);
     // Removes the components as one undo step, or one each. The list may hold duplicates and both halves of a joint.
     void remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step = true);
     void record_states(std::vector<c_component_snapshot> before);

@@ -28,6 +28,14 @@ void add_copies(c_scene_vehicle& target, const std::vector<c_editor_component*>&
     }
 }
 
+// Leaves out the second halves of joints.
+std::vector<c_editor_component*> list_owners(const c_scene_vehicle& vehicle)
+{
+    std::vector<c_editor_component*> owners = editing::list_components(vehicle);
+    std::erase_if(owners, [](c_editor_component* component) { return &editing::get_owner(*component) != component; });
+    return owners;
+}
+
 bool is_moving_half(const c_editor_component& component)
 {
     return component.definition->flags & component_flag_is_second_half;
@@ -151,8 +159,20 @@ void c_selection_grid::copy_box(bool cuts)
                                       has_first, vehicle.find_component_at_voxel(outside)->definition});
     }
     set_content(std::move(copy));
+    cut_record = 0;
+    cut_parts.clear();
     if (cuts)
         document.remove_and_record(inside);
+    if (cuts && !inside.empty())
+    {
+        const edit_history_record& record = *document.history.get_last();
+        cut_record = record.id;
+        std::map<c_editor_cell, const c_component_snapshot*> removed;
+        for (const c_component_snapshot& item : record.items)
+            removed[item.cell] = &item;
+        for (c_editor_component* const part : list_owners(*content))
+            cut_parts.push_back({*removed.at(editing::get_cell(*part))});
+    }
     cut_commit = document.commit_count;
 }
 
@@ -174,6 +194,7 @@ void c_selection_grid::take_loaded(std::unique_ptr<c_scene_vehicle> loaded)
     set_cells({position_to_voxel(bounds.min * voxel_size), position_to_voxel(bounds.max * voxel_size)});
     reset_pose();
     is_cut = false;
+    cut_parts.clear();
     set_content(std::move(loaded));
     has_content = true;
     is_resizing = false;
@@ -246,6 +267,8 @@ void c_selection_grid::paste()
             if (auto* const found = vehicle.find_component_at_voxel(source->to_body_voxel(voxel.position) + offset))
                 in_the_way.push_back(found);
     }
+    if (owners.empty())
+        return;
     std::set<uint32_t> freed; // the bodies that lose the moving half of a joint, which was cut or is replaced
     const auto add_freed = [&](c_editor_component* component)
     {
@@ -284,13 +307,14 @@ void c_selection_grid::paste()
         return result;
     };
     std::vector<c_editor_component*> placed;
-    std::set<const c_editor_component*> placed_halves;
+    std::set<const c_editor_component*> placed_halves, pasted_sources;
     for (c_editor_component* const source : owners)
     {
         c_editor_component* const second = editing::get_other_half(*source);
         if (c_editor_component* const added = document.add(copy(*source), {}, second ? copy(*second) : nullptr))
         {
             placed.push_back(added);
+            pasted_sources.insert(source);
             placed_halves.insert({added, editing::get_other_half(*added)});
         }
     }
@@ -308,9 +332,14 @@ void c_selection_grid::paste()
     for (const external_link& link : std::exchange(external_links, {}))
     {
         const mm_vec3i inside = link.inside + offset;
+        if (!is_placed(inside))
+        {
+            external_links.push_back(link); // for a part that is pasted later
+            continue;
+        }
         const c_logic_node_definition* const node = editing::find_node(vehicle, link.outside, link.type);
         const bool is_directed = !editing::is_transfer_type(link.type);
-        if (!node || !editing::find_node(vehicle, inside, link.type) || !is_placed(inside) || is_placed(link.outside) ||
+        if (!node || !editing::find_node(vehicle, inside, link.type) || is_placed(link.outside) ||
             vehicle.find_component_at_voxel(link.outside)->definition != link.outside_part ||
             (is_directed && node->mode != link.outside_mode))
             continue;
@@ -325,7 +354,12 @@ void c_selection_grid::paste()
         document.replace_links(replaced, {}, /*extends_last*/ !in_the_way.empty());
     for (const c_vehicle_logic_node_link& link : joined)
         document.add_link(link);
+    const uint32_t record = document.history.get_next_id();
     document.record_added(placed, /*extends_last*/ !in_the_way.empty() || !replaced.empty());
+    const std::vector<c_editor_component*> parts = list_owners(*content);
+    for (size_t i = 0; i < cut_parts.size(); ++i)
+        if (pasted_sources.contains(parts[i]) && !document.history.is_in_effect(cut_parts[i].paste_record))
+            cut_parts[i].paste_record = record;
     update_open_face_markers();
 }
 
@@ -337,10 +371,25 @@ void c_selection_grid::clear()
     copy_box(/*cuts*/ false);
 }
 
+void c_selection_grid::return_cut()
+{
+    if (!std::exchange(is_cut, false) || !document.history.is_in_effect(cut_record))
+        return;
+    if (cut_commit == document.commit_count)
+    {
+        document.undo();
+        return;
+    }
+    std::vector<c_component_snapshot> missing;
+    for (const cut_part& part : cut_parts)
+        if (!document.history.is_in_effect(part.paste_record))
+            missing.push_back(part.removed);
+    document.add_and_record(missing);
+}
+
 void c_selection_grid::drop()
 {
-    if (is_cut && cut_commit == document.commit_count && !content->bodies.empty())
-        document.undo();
+    return_cut();
     reset();
     clear();
 }

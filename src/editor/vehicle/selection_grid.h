@@ -43,7 +43,9 @@ public:
     // Enters up to two undo steps: what it replaced, and what it placed.
     void paste();
     void clear();
-    void drop(); // Clears it, with the box back in its first place. Undoes a cut if the vehicle is unchanged since.
+    void drop(); // Clears it, with the box back in its first place, and calls return_cut.
+    // Puts what a cut removed back in its place, unless it was pasted or that place is taken.
+    void return_cut();
     void update_open_face_markers(); // call after changing `content_transform`
 
     void reset(); // an empty grid shrinks to one voxel; content returns to its first pose
@@ -61,6 +63,13 @@ public:
     bool leaves_parts_out = false, replaces_parts = false; // if it was pasted here
 
 private:
+    // What a cut removed, without the second halves of joints. In the order of the content's components.
+    struct cut_part
+    {
+        c_component_snapshot removed;
+        uint32_t paste_record = 0; // the id of the last history record that has placed it
+    };
+
     bool is_left_out(c_editor_component& part) const; // by pasting: locked, or outside the workbench
     bool is_inside(c_editor_component* component) const;
     void reset_pose();
@@ -74,4 +83,6 @@ private:
     mm_vec3i double_pivot;   // in half voxels
     bool is_cut = false;     // whether the content was removed from the vehicle
     uint32_t cut_commit = 0; // the document's commit_count after that
+    uint32_t cut_record = 0; // the id of its history record
+    std::vector<cut_part> cut_parts;
 };

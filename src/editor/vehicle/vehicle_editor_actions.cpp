@@ -126,7 +126,8 @@ void c_vehicle_editor::leave()
 {
     end_gesture();
     if (!wants_to_leave)
-        autosave(); // the session ended or the player died, and the vehicle is no longer in the world
+        grid.return_cut(),
+            autosave(); // the session ended or the player died, and the vehicle is no longer in the world
     document.history.clear();
 }
 
@@ -173,6 +174,7 @@ void c_vehicle_editor::spawn()
 // A workbench with a default vehicle gets that vehicle back.
 void c_vehicle_editor::exit()
 {
+    grid.return_cut();
     autosave();
     wants_to_leave = true;
     if (document.edit_grid.default_vehicle.empty())

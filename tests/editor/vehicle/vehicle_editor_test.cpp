@@ -1456,6 +1456,64 @@ TEST_F(vehicle_editor, cancel_drops_the_selection_grid_content_and_undoes_a_cut)
     }
 }
 
+TEST_F(vehicle_editor, cut_parts_that_were_not_pasted_return_to_their_place)
+{
+    constexpr mm_vec3i left = {0, 1, 0}, right = {1, 1, 0}, other = {-1, 0, 0};
+    const auto paste_at = [&](double x)
+    {
+        editor.grid.content_transform.columns[3].xyz = {x, 0, 0};
+        editor.grid.paste();
+    };
+    const auto add_block = [&](const mm_vec3i& voxel)
+    {
+        editor.document.record_added(
+            {editor.document.add(create_vehicle_component(*library.find_definition("01_block"), {voxel}, 1), {})});
+    };
+    const auto cancel = [&] { EXPECT_TRUE(editor.cancel()); };
+    const struct
+    {
+        const char* description;
+        std::function<void()> act, end;
+        std::vector<mm_vec3i> parts; // besides the base, afterwards
+    } cases[] = {
+        {"pasted outside the build area", [&] { paste_at(10); }, cancel, {left, right}},
+        {"half of it pasted", [&] { paste_at(3.5); }, cancel, {{14, 1, 0}, right}},
+        {"one half pasted after the other",
+         [&] { paste_at(3.5), paste_at(1); },
+         cancel,
+         {{14, 1, 0}, {4, 1, 0}, {5, 1, 0}}},
+        {"paste undone", [&] { paste_at(1), editor.document.undo(); }, cancel, {left, right}},
+        {"cut undone", [&] { editor.document.undo(); }, cancel, {left, right}},
+        {"other part placed", [&] { add_block(other); }, cancel, {left, right, other}},
+        {"place taken", [&] { add_block(left); }, cancel, {left, right}},
+        {"editor left", [&] { add_block(other); }, [&] { editor.handle_action(action::exit); }, {left, right, other}},
+        {"player died", [&] { add_block(other); }, [&] { editor.leave(); }, {left, right, other}},
+    };
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.description);
+        enter(vehicle_design()
+                  .add("gate_not", {})
+                  .add("01_block", {1, 0, 0})
+                  .add("01_block", left)
+                  .add("gate_not", right)
+                  .link({0, 0, 1}, right, e_logic_node_type::on_off));
+        ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
+        editor.set_tool(e_editor_tool::selection_grid);
+        editor.grid.fit_to(get_component(vehicle(), left), false);
+        editor.grid.fit_to(get_component(vehicle(), right), true);
+        editor.grid.take(/*cuts*/ true);
+        ASSERT_EQ(count(), 2u);
+        row.act();
+        row.end();
+        EXPECT_EQ(count(), 2 + row.parts.size());
+        for (const mm_vec3i& voxel : row.parts)
+            EXPECT_TRUE(vehicle().find_component_at_voxel(voxel)) << voxel.x << voxel.y << voxel.z;
+        EXPECT_EQ(vehicle().logic_node_links.size(), 1u);
+        editor.grid.clear();
+    }
+}
+
 TEST_F(vehicle_editor, cancel_returns_what_a_gizmo_has_dragged)
 {
     using enum e_editor_tool;
