@@ -757,10 +757,19 @@ void c_editor_placement::drag_away_from_face(const c_editor_pick& pick, uint32_t
 
 void c_editor_placement::update_drag(const c_editor_pick& pick, bool is_plane_switched)
 {
-    const mm_vec3i facing = absolute_voxel(placement.adjacent.voxel - placement.hit.voxel);
+    const mm_vec3i facing = placement.adjacent.voxel - placement.hit.voxel;
     const uint32_t face_axis = get_longest_axis(vec3i_to_vec3(facing)),
                    camera_axis = get_longest_axis(pick.camera.forward);
-    const bool is_on_vehicle = !pick.hits.empty() && pick.hits[0].body->unique_id == drag_box_start.hit.body_id;
+    const mm_vec3i along_face = get_stretch_mask() * (mm_vec3i{1, 1, 1} - absolute_voxel(facing));
+    // Behind the face that the camera looks at, the vehicle is no guide: a roof that is drawn from above its posts
+    // would become a wall down to the floor.
+    const auto is_behind_face = [&](const c_vehicle_voxel_hit& hit)
+    {
+        return camera_axis == face_axis && along_face != mm_vec3i{} &&
+               editing::dot(hit.voxel - drag_box_start.hit.voxel, facing) < 0;
+    };
+    const bool is_on_vehicle = !pick.hits.empty() && pick.hits[0].body->unique_id == drag_box_start.hit.body_id &&
+                               !is_behind_face(pick.hits[0]);
     // The other plane stays the same while the pointer crosses the vehicle's outline.
     if (!is_plane_switched)
         is_drag_along_face = is_on_vehicle || camera_axis == face_axis;

@@ -783,6 +783,29 @@ TEST_F(vehicle_editor, ladder_seen_from_above_is_dragged_down_past_its_wall)
     EXPECT_EQ(editor.placement.ghost_entries.size(), 5u);
 }
 
+TEST_F(vehicle_editor, roof_drawn_from_above_stays_level_over_an_open_cab)
+{
+    vehicle_design cab;
+    cab.fill({-3, 0, -3}, {3, 0, 3});
+    for (const int32_t x : {-3, 3})
+        for (const int32_t z : {-3, 3})
+            cab.fill({x, 1, z}, {x, 5, z});
+    enter(cab);
+    const size_t before = count();
+    editor.camera.current.pitch = editor.camera.target.pitch = 1.5f;
+    editor.update();
+    const mm_vec3i start = {-3, 5, -3}, end = {2, 5, 1};
+    point_at(start);
+    editor.on_mouse_button(0, true);
+    point_at(end);
+    EXPECT_TRUE(editor.hovered_component) << "the floor is below the roof";
+    editor.on_mouse_button(0, false);
+    EXPECT_EQ(count() - before, 30u);
+    for (int32_t x = start.x; x <= end.x; ++x)
+        for (int32_t z = start.z; z <= end.z; ++z)
+            EXPECT_TRUE(vehicle().find_component_at_voxel({x, 6, z})) << x << " " << z;
+}
+
 TEST_F(vehicle_editor, shift_raises_a_dragged_row_into_a_wall)
 {
     for (const mm_vec3i& end : {mm_vec3i{4, 0, 0}, {0, 0, 4}, {-4, 0, 0}, {0, 0, -4}})
