@@ -1603,6 +1603,36 @@ TEST_F(vehicle_editor, warns_of_a_gearbox_whose_ratios_are_the_same)
     }
 }
 
+TEST_F(vehicle_editor, warns_of_a_gearbox_that_is_driven_at_its_output)
+{
+    constexpr const char *crank = "hand_crank", *generator = "generator_small";
+    constexpr const char *to_back = "-1,0,0,0,1,0,0,0,-1", *down_to_back = "1,0,0,0,0,-1,0,1,0";
+    const struct
+    {
+        const char *at_input, *at_output, *ratios;
+        bool is_warned;
+    } cases[] = {{generator, crank, "gear_ratio_1='7'", true},
+                 {generator, crank, "gear_ratio_2='2'", true},
+                 {crank, generator, "gear_ratio_1='7'", false},
+                 {generator, crank, "gear_ratio_2='10'", false}, // Reverse 1:1 is the same both ways.
+                 {crank, crank, "gear_ratio_1='7'", false},
+                 {generator, generator, "gear_ratio_1='7'", false},
+                 {"connector_large", crank, "gear_ratio_1='7'", false}}; // An engine may dock there.
+    for (const auto& row : cases)
+        for (const bool has_clutch : {false, true})
+        {
+            vehicle_design design = vehicle_design().add("gearbox", {}, row.ratios).add(row.at_input, {0, 0, -1});
+            design.turn(std::string_view(row.at_input) == "connector_large" ? down_to_back : to_back);
+            if (has_clutch)
+                design.add("clutch", {0, 0, 1});
+            enter(design.add(row.at_output, {0, 0, has_clutch ? 2 : 1}));
+            const std::string warning = get_warning(*get_component(vehicle(), {}).as_dynamic());
+            EXPECT_EQ(warning.find("the other way around") != std::string::npos, row.is_warned)
+                << row.at_input << " " << row.at_output << " " << row.ratios << " " << warning;
+            EXPECT_EQ(warning.find("not connected"), std::string::npos) << row.at_input;
+        }
+}
+
 TEST_F(vehicle_editor, warns_of_a_clamp_whose_limits_are_the_same)
 {
     for (const bool is_useless : {true, false})

@@ -2,7 +2,9 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "logic/links/logic_node_definition.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/slots/network_search.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 e_torque_kind c_scene_vehicle_component_torque::get_kind() const
@@ -61,6 +63,32 @@ void c_scene_vehicle_component_torque::build_property_panel(c_property_rows& row
     rows.add_dropdown("Ratio (On)", &gear_ratio_2, options);
 }
 
+// Returns false if a joint or connector is on one of the shafts, since what is beyond it isn't known.
+bool c_scene_vehicle_component_torque::is_backward() const
+{
+    const auto get_far_side = [&](const c_vehicle_torque_slot& slot) -> const c_vehicle_torque_slot*
+    {
+        const auto* const part = slot.owner->as_torque();
+        return part && part != this && part->shafts.size() == 2 ? &part->shafts[&slot == &part->shafts[0]] : nullptr;
+    };
+    const auto is_end = [](const c_vehicle_torque_slot& slot, e_logic_node_mode mode)
+    {
+        const auto* const part = slot.owner->as_torque();
+        return slot.node && slot.node->mode == mode && !(part && part->shafts.size() == 2);
+    };
+    const auto drives = [&](const c_vehicle_torque_slot& slot) { return is_end(slot, e_logic_node_mode::output); };
+    const auto is_driven = [&](const c_vehicle_torque_slot& slot) { return is_end(slot, e_logic_node_mode::input); };
+    const auto is_unknown = [&](const c_vehicle_torque_slot& slot)
+    {
+        const bool passes_on = drives(slot) && slot.owner->as_dynamic()->get_torque_slot_count() > 1; // as rotors do
+        return passes_on || slot.owner->as_multibody() || slot.owner->as_connector();
+    };
+    const c_vehicle_torque_slot &input = shafts[0], &output = shafts[1];
+    return reaches_slot(output, get_far_side, drives) && !reaches_slot(input, get_far_side, drives) &&
+           reaches_slot(input, get_far_side, is_driven) && !reaches_slot(input, get_far_side, is_unknown) &&
+           !reaches_slot(output, get_far_side, is_unknown);
+}
+
 // Two equal ratios make a fixed gear, which has a use unless they are 1:1 or the vehicle shifts it.
 std::vector<mm_string> c_scene_vehicle_component_torque::list_build_faults() const
 {
@@ -70,6 +98,11 @@ std::vector<mm_string> c_scene_vehicle_component_torque::list_build_faults() con
         (is_shifted || gear_ratio_1 == e_gearbox_ratio::ratio_1_1))
         faults.push_back(
             "Both ratios are the same. To go backward while Shift is on, set only Ratio (On) to Reverse 1:1");
+    const auto changes_speed = [](e_gearbox_ratio ratio) { return std::abs(find_ratio(ratio)->speed) != 1; };
+    if (get_kind() == e_torque_kind::gearbox && faults.empty() &&
+        (changes_speed(gear_ratio_1) || changes_speed(gear_ratio_2)) && is_backward())
+        faults.push_back("Its Output leads to the engine or motor, so the ratios work the other way around. To turn "
+                         "it, erase it and place it again");
     return faults;
 }
 

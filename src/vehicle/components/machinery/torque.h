@@ -53,6 +53,7 @@ private:
     std::vector<mm_string> list_build_faults() const override;
     bool needs_shaft(uint32_t) const override { return get_kind() != e_torque_kind::meter; }
     bool works_without_inputs() const override { return get_kind() != e_torque_kind::clutch; }
+    bool is_backward() const; // whether the engine or motor is at a gearbox's output
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(turns); }
 
     float turns = 0; // the shaft's angle, for drawing
