@@ -88,8 +88,9 @@ def make_seats():
          (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench,sofa")
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
-    seat("seat_helm", "Helm", "The controls of a Pilot Seat, worked standing up.", 2, 100, controls, base + column,
-         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel,driver," + control_names)
+    seat("seat_helm", "Helm",
+         "The controls of a Pilot Seat, worked standing up. Leave at least eight blocks between the deck and a roof.", 2, 100,
+         controls, base + column, helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel,driver," + control_names)
     bed = span((-1, 0, -3), (1, 0, 4))
 
     def mattress():
