@@ -986,6 +986,27 @@ TEST_F(vehicle_panels, loose_piece_is_named_until_it_is_joined)
     EXPECT_EQ(get_warning(), "");
 }
 
+TEST_F(vehicle_panels, shaft_that_ends_at_a_closed_side_is_named)
+{
+    options.toggles[show_editor_warnings] = true;
+    const mm_vec3i junction = {0, 0, -2};
+    const std::string text = vehicle_design()
+                                 .add("hand_crank", {})
+                                 .add("trans_straight", {0, 0, -1})
+                                 .add("trans_t", junction)
+                                 .add("hand_crank", {-1, 0, -2})
+                                 .turn("0,0,1,0,1,0,-1,0,0")
+                                 .to_xml();
+    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    tick(60);
+    const std::string_view warning = panels->overlay->vehicle_warning.view();
+    EXPECT_NE(warning.find("Dead end: the line from the Hand Crank meets a closed side of the Pipe T-Piece. Erase"),
+              std::string_view::npos)
+        << warning;
+    click_id(panel_action_next_warning);
+    EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({junction, 1}));
+}
+
 TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)
 {
     options.toggles[show_editor_warnings] = true;

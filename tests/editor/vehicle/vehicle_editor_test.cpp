@@ -1,5 +1,6 @@
 #include "editor/vehicle/vehicle_editor.h"
 
+#include "editor/vehicle/dead_ends.h"
 #include "editor/vehicle/gizmos/vehicle_editor_gizmos.h"
 #include "editor/vehicle/loose_bodies.h"
 #include "editor/vehicle/triangle_mesh.h"
@@ -255,6 +256,7 @@ TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
             EXPECT_FALSE(find_loose_contact(vehicle()));
             EXPECT_FALSE(find_loose_linked_part(vehicle()));
             EXPECT_FALSE(find_loose_piece(vehicle()));
+            EXPECT_FALSE(find_dead_end(vehicle()));
             vehicle().for_each_dynamic_component([](const auto& part)
                                                  { EXPECT_EQ(get_warning(part), "") << part.definition->name; });
         }
@@ -1846,6 +1848,59 @@ TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed)
             EXPECT_EQ(piece->part_count, 6u);
             EXPECT_FALSE(piece->is_uniform);
         }
+    }
+}
+
+TEST_F(vehicle_editor, line_that_ends_at_a_closed_side_is_noticed)
+{
+    // A crank's shaft faces -z, straight pipes lie along z, and a T-piece opens to both sides and to -z.
+    constexpr const char *to_front = "1,0,0,0,1,0,0,0,1", *to_back = "-1,0,0,0,1,0,0,0,-1",
+                         *to_left = "0,0,1,0,1,0,-1,0,0",   // turns -z to +x
+                             *away = "0,1,0,0,0,-1,-1,0,0"; // ends at +x, -y and +y
+    constexpr mm_vec3i junction = {0, 0, 3};
+    const struct
+    {
+        const char *description, *source, *part, *rotation, *end;
+        bool is_noticed, can_turn;
+    } cases[] = {
+        {"T-piece that opens to the other side", "hand_crank", "trans_t", to_left, "trans_straight", true, true},
+        {"T-piece that joins none", "hand_crank", "trans_t", away, "trans_straight", true, true},
+        {"junction that joins all", "hand_crank", "trans_omni", to_front, "trans_straight", false, false},
+        {"shaft that passes", "hand_crank", "trans_straight", to_front, "trans_straight", true, false},
+        {"gearbox beside the shaft", "01_block", "gearbox", to_front, "trans_straight", true, false},
+        {"T-piece without a pipe before it", "hand_crank", "trans_t", to_left, "hand_crank", true, true},
+        {"passing shaft without a pipe before it", "hand_crank", "trans_straight", to_front, "hand_crank", false,
+         false},
+        {"pipe of another kind", "fluid_valve", "trans_t", to_left, "trans_straight", false, false},
+        {"pipe that leads nowhere itself", "01_block", "trans_t", to_left, "trans_straight", false, false},
+        {"block", "hand_crank", "01_block", to_front, "trans_straight", false, false},
+        {"battery", "hand_crank", "battery_small", to_front, "trans_straight", false, false}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.description);
+        const bool has_pipe = std::string_view(row.end) == "trans_straight";
+        vehicle_design design = vehicle_design().add(row.source, {0, 0, 4}).add(row.part, junction).turn(row.rotation);
+        design.add(row.source, {0, 0, 2}).turn(to_back).add(row.end, {-1, 0, 3}).turn(to_left);
+        if (has_pipe)
+            design.add("hand_crank", {-2, 0, 3}).turn(to_left);
+        enter(design);
+        const std::optional<c_dead_end> found = find_dead_end(vehicle());
+        ASSERT_EQ(found.has_value(), row.is_noticed);
+        if (!found)
+            continue;
+        EXPECT_EQ(found->part->definition->name, "hand_crank");
+        EXPECT_EQ(found->obstacle->voxel_position, junction);
+        EXPECT_EQ(found->can_turn, row.can_turn);
+        if (!row.can_turn)
+            continue;
+        editor.document.remove_and_record({&get_component(vehicle(), junction)});
+        editor.placement.choose_definition(*library.find_definition(row.part));
+        const mm_vec3d face = vehicle().transform * (editing::to_meters(junction) + mm_vec3d{0, 0, 0.125});
+        const mm_ray_dir ray = {face + mm_vec3d{0, 1, -0.2}, {0, -1, 0.2f}};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        editor.placement.place_click(red_paint);
+        EXPECT_TRUE(vehicle().find_component_at_voxel(junction));
+        EXPECT_FALSE(find_dead_end(vehicle())) << "placed again, it turns to its neighbors";
     }
 }
 

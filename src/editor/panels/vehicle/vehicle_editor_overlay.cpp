@@ -1,6 +1,7 @@
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 
 #include "editor/panels/editor_tooltips.h"
+#include "editor/vehicle/dead_ends.h"
 #include "editor/vehicle/loose_bodies.h"
 #include "platform/input/input_action.h"
 #include "platform/platform_api.h"
@@ -96,6 +97,15 @@ mm_string describe_piece(const c_loose_piece& piece)
     return piece.is_uniform
                ? name + " x " + mm_string::from_int(others + 1, "%d")
                : name + " and " + mm_string::from_int(others, "%d") + " more part" + (others == 1 ? "" : "s");
+}
+
+mm_string describe_dead_end(const c_dead_end& dead_end)
+{
+    const mm_string part = escape_style_tags(dead_end.part->get_name()),
+                    obstacle = escape_style_tags(dead_end.obstacle->get_name());
+    return "Dead end: the line from the " + part + " meets a closed side of the " + obstacle + ". " +
+           (dead_end.can_turn ? "Erase the " + obstacle + " and place it again, so that it turns to its neighbors."
+                              : "Only round ends that face each other connect.");
 }
 
 // The sea's level is at a height of 0.
@@ -451,10 +461,10 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
     warning_count = is_on && !vehicle_warning.empty();
     warned_parts.clear();
     std::map<mm_string, uint32_t> names; // with the number of parts
-    if (const c_editor_component* const loose = is_on && loose_part ? editor.document.find(*loose_part) : nullptr)
+    if (const c_editor_component* const loose = is_on && marked_part ? editor.document.find(*marked_part) : nullptr)
     {
         ++names[loose->get_name()];
-        warned_parts.push_back(*loose_part);
+        warned_parts.push_back(*marked_part);
     }
     const bool is_logic = editor.tool == e_editor_tool::logic;
     std::vector<mm_vec2> markers; // The icons would cover the nodes that clear their warnings.
@@ -527,10 +537,10 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
     if (!is_summary_hovered && parts > max_live_parts)
         return;
     checked_commit = commit;
-    loose_part.reset();
+    marked_part.reset();
     if (const std::optional<c_loose_contact> contact = find_loose_contact(*editor.document.vehicle))
     {
-        loose_part = editing::get_cell(*contact->part);
+        marked_part = editing::get_cell(*contact->part);
         vehicle_verdict = "Falls apart";
         vehicle_warning = "Falls apart: some parts touch, but belong to separate bodies. To join two bodies, choose "
                           "Merge and click one after the other.";
@@ -538,7 +548,7 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
     }
     if (const c_editor_component* const part = find_loose_linked_part(*editor.document.vehicle))
     {
-        loose_part = editing::get_cell(*part);
+        marked_part = editing::get_cell(*part);
         vehicle_verdict = "Falls apart";
         vehicle_warning = "Falls apart: some parts are linked, but nothing holds them together. Fill the gap between "
                           "them with blocks, or remove the links.";
@@ -551,14 +561,20 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
     vehicle_verdict = flotation && flotation->propeller_height > 0  ? "Won't move"
                       : flotation && flotation->rolls_over_in_turns ? "Unstable"
                                                                     : "Won't float";
-    if (const std::optional<c_loose_piece> piece = find_loose_piece(*editor.document.vehicle))
+    const auto add_warning = [&](const c_editor_component& part, const char* verdict, const mm_string& text)
     {
-        loose_part = editing::get_cell(*piece->part);
+        if (!marked_part)
+            marked_part = editing::get_cell(part);
         if (vehicle_warning.empty())
-            vehicle_verdict = "Loose piece";
+            vehicle_verdict = verdict;
         else
             vehicle_warning += "\n\n";
-        vehicle_warning +=
-            "Loose piece (" + describe_piece(*piece) + "): nothing holds it. Fill the gap with blocks, or erase it.";
-    }
+        vehicle_warning += text;
+    };
+    if (const std::optional<c_loose_piece> piece = find_loose_piece(*editor.document.vehicle))
+        add_warning(*piece->part, "Loose piece",
+                    "Loose piece (" + describe_piece(*piece) +
+                        "): nothing holds it. Fill the gap with blocks, or erase it.");
+    if (const std::optional<c_dead_end> dead_end = find_dead_end(*editor.document.vehicle))
+        add_warning(*dead_end->obstacle, "Dead end", describe_dead_end(*dead_end));
 }

@@ -55,7 +55,7 @@ private:
     std::unordered_map<const c_editor_component*, c_ui_component_warning> warnings;
     std::vector<c_editor_cell> warned_parts;
     std::optional<c_editor_cell> focused_part; // of warned_parts
-    std::optional<c_editor_cell> loose_part;   // touches, or is linked to, a body that nothing joins with its own
+    std::optional<c_editor_cell> marked_part;  // which vehicle_warning is about
     mm_vec2 last_count_position;
     uint32_t still_updates = 0;
     uint32_t last_commit = 0, checked_commit = 0; // counts of the document's commits
