@@ -397,8 +397,12 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
         character->seat->release_ai_inputs();
     record->is_ai = event.is_ai;
     record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
-    if (character && character->char_type == e_char_type::npc && !event.is_interactable)
-        free_character(session, *character);
+    if (character && !event.is_interactable) // players can't lead or carry it any longer
+    {
+        if (character->is_following())
+            leave_ladder(session.scene, *character, {});
+        release_from_carrier(*session.scene.physics, *character);
+    }
     update_character_controller(session.scene, *record);
 }
 

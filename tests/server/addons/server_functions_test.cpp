@@ -271,6 +271,27 @@ TEST_F(server_functions, crews_keep_their_seats_until_the_vehicle_is_gone)
                 ElementsAre("onCharacterUnsit " + evaluate("c") + " 1 helm", "onVehicleDespawn 1 -1"));
 }
 
+TEST_F(server_functions, crews_keep_their_seats_when_scripts_change_their_data)
+{
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    run("c = spawnCharacter(at(5, 0, 5))");
+    ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
+    run("setSeated(c, v, 'helm')");
+    ASSERT_TRUE(wait_for("getCharacterVehicle(c) == v"));
+    addon.take_calls();
+    for (const std::string statement :
+         {"setCharacterData(c, 100, false, true)", "setCharacterData(c, 50, false, false)",
+          "setCharacterData(c, 100, true, true)", "setCharacterItem(c, 10, 4, false)", "setCharacterTooltip(c, 'Ann')",
+          "setAITarget(c, at(0, 0, 500)) setAIState(c, 1)", "reviveCharacter(c)", "setSeated(c, v, 'helm')",
+          "setVehicleTooltip(v, 'Boat')", "setVehicleEditable(v, false)", "setVehicleInvulnerable(v, true)"})
+    {
+        run(statement);
+        session.run(10);
+        EXPECT_EQ(addon.take_calls("onCharacter"), std::vector<std::string>()) << statement;
+    }
+    EXPECT_EQ(evaluate("getCharacterVehicle(c) == v"), "true");
+}
+
 TEST_F(server_functions, scripts_overrule_what_players_pick_up_and_drop)
 {
     run(R"lua(

@@ -48,6 +48,29 @@ TEST_F(survivors, follows_again_after_being_carried)
         EXPECT_LT(vec3d_distance(copy_on(*machine, id).get_position(), own(ada).get_position()), 2);
 }
 
+TEST_F(survivors, leave_a_player_who_carries_or_leads_them_when_a_script_makes_them_bystanders)
+{
+    for (const bool is_carried : {true, false})
+    {
+        SCOPED_TRACE(is_carried ? "carried" : "led");
+        const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
+        if (is_carried)
+            ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
+        else
+            ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), id);
+        session.run(20);
+        EXPECT_TRUE(is_carried ? copy_on(bob, id).is_held() : copy_on(bob, id).is_following());
+        session.server.network->send_to_all<c_server_to_client_event_set_character_data>(
+            id, 100.0f, /*interactable*/ false, /*ai*/ false);
+        session.run(20);
+        for (simulated_machine* const machine : machines)
+        {
+            EXPECT_EQ(copy_on(*machine, id).action_state, e_character_action::free);
+            EXPECT_EQ(copy_on(*machine, id_of(ada)).action_state, e_character_action::free);
+        }
+    }
+}
+
 // They fall from decks, or their leader jumps down where they don't.
 TEST_F(survivors, follows_on_the_ground_a_player_who_comes_down_from_a_deck)
 {
