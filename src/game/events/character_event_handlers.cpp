@@ -25,6 +25,7 @@
 #include "platform/role.h"
 #include "scene/arrival.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
