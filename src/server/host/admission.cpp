@@ -331,6 +331,16 @@ bool has_timed_out(const mm_network_api& network, const mm_network_peer& peer)
            (peer.refused_tick && network.network_tick - *peer.refused_tick > max_refused_ticks);
 }
 
+// A player who left from a seat may still be in it. Scripts know them as its occupant only under their old peer number.
+void announce_join_to_scripts(c_playlist_script_host& scripts, const mm_network_peer& newcomer)
+{
+    scripts.call_on_player_join(newcomer);
+    const c_scene_object_character* const character =
+        newcomer.character ? newcomer.character->get_character() : nullptr; // a script may have moved it
+    if (character && character->seat)
+        scripts.call_on_player_sit(newcomer.peer_id, character->seat_link.vehicle_id, character->seat->get_name());
+}
+
 void tell_how_to_authorize(const mm_network_peer& newcomer, mm_network_api& network)
 {
     for (mm_network_peer* const peer : network.joined_peers)
@@ -377,7 +387,7 @@ void c_session_host::process_peer_messages()
                 if (peer->state != mm_network_peer::accepted)
                     break;
                 sync_new_peer(*peer);
-                session.scene.scripts->call_on_player_join(*peer);
+                announce_join_to_scripts(*session.scene.scripts, *peer);
                 if (!peer->is_authorized) // not even by a script
                     tell_how_to_authorize(*peer, network);
                 break;

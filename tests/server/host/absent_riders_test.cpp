@@ -3,6 +3,7 @@
 
 #include "server/player/interaction_session.h"
 #include "support/captured_log.h"
+#include "support/test_addon.h"
 
 namespace
 {
@@ -81,8 +82,12 @@ TEST_F(absent_riders, keep_their_seat_in_flight_and_get_up_once_the_vehicle_is_p
     ada.ask<c_client_to_server_request_attach_character_to_seat>(rider, c_component_address{vehicle, 0, {0, 0, 0}});
     ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(rider); }, 600));
 
+    test_addon addon(*scene_of(session.server).scripts);
     leave(ada);
     EXPECT_TRUE(is_seated_everywhere(rider));
+    EXPECT_THAT(addon.take_calls(),
+                testing::ElementsAre("onPlayerLeave 11 Player 1 false false", "onPlayerUnsit 1 1 Pilot Seat",
+                                     "onCharacterUnsit 1 1 Pilot Seat", "onCharacterSit 1 1 Pilot Seat"));
     simulated_machine& returned = session.start_client(11);
     ASSERT_TRUE(session.run_until(
         [&]
@@ -91,6 +96,8 @@ TEST_F(absent_riders, keep_their_seat_in_flight_and_get_up_once_the_vehicle_is_p
             return is_playing(returned) && own(returned).is_seated();
         },
         3000));
+    EXPECT_THAT(addon.take_calls(),
+                testing::ElementsAre("onPlayerJoin 11 Player 3 false false", "onPlayerSit 3 1 Pilot Seat"));
 
     leave(returned);
     for (simulated_machine* const machine : {&session.server, &bob})
