@@ -38,12 +38,25 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
     update_key_prompt(ui);
 }
 
-void c_ui_element_sleep_menu::set_sleeping(mm_ui_draw_context& ui, bool is_sleeping)
+void c_ui_element_sleep_menu::set_sleeping(mm_ui_draw_context& ui, bool sleeping)
 {
+    is_sleeping = sleeping;
     wake_button->set_enabled(ui, is_sleeping);
     sleep_button->set_enabled(ui, !is_sleeping);
-    sleep_hint->set_text(ui, mm_string(is_sleeping ? "You are asleep " : "Click the moon to sleep ") +
-                                 get_localized_text(e_text::all_players_must_sleep));
+    update_sleep_hint(ui);
+}
+
+void c_ui_element_sleep_menu::set_needs_others(mm_ui_draw_context& ui, bool others_are_awake)
+{
+    needs_others = others_are_awake;
+    update_sleep_hint(ui);
+}
+
+void c_ui_element_sleep_menu::update_sleep_hint(mm_ui_draw_context& ui)
+{
+    const mm_string state = is_sleeping ? "You are asleep" : "Click the moon to sleep";
+    sleep_hint->set_text(ui, needs_others ? state + " " + get_localized_text(e_text::all_players_must_sleep) : state);
+    sleep_hint->is_visible = needs_others || !is_sleeping;
 }
 
 void c_ui_element_sleep_menu::update_key_prompt(mm_ui_draw_context& ui)

@@ -85,7 +85,7 @@ struct c_event_presenter
 
     void apply(const c_event_logic_to_game_set_multiplayer_sleep_text_visible& event)
     {
-        view.sleep_menu->sleep_hint->is_visible = event.visible;
+        view.sleep_menu->set_needs_others(ui, event.visible);
     }
     void apply(const c_event_logic_to_game_set_is_in_bed& event)
     {
@@ -99,7 +99,7 @@ struct c_event_presenter
         view.sleep_menu->set_sleeping(ui, false);
         view.sleep_menu->update_key_prompt(ui);
         const mm_ticket_lock world(state.world_lock);
-        view.sleep_menu->sleep_hint->is_visible = context.application_data.network->players.size() > 1;
+        view.sleep_menu->set_needs_others(ui, context.application_data.network->players.size() > 1);
     }
     void apply(const c_event_logic_to_game_set_is_death_screen& event)
     {

@@ -329,6 +329,29 @@ TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
     EXPECT_TRUE(cards.empty());
 }
 
+TEST_F(in_game, player_in_bed_reads_how_to_sleep_and_whether_others_must)
+{
+    const auto read_hint = [&]
+    {
+        const c_ui_element_text& hint = *view().sleep_menu->sleep_hint;
+        return hint.is_visible ? std::string(hint.text.view()) : "";
+    };
+    const std::string others = " (all players must be sleeping to fast-forward)";
+    for (const uint16_t player_count : {1, 2})
+    {
+        SCOPED_TRACE(player_count);
+        application_data.network->find_or_add_player(player_count, "Ada", false, false, false);
+        const bool has_company = player_count > 1;
+        apply(c_event_logic_to_game_set_is_in_bed{true});
+        EXPECT_EQ(read_hint(), "Click the moon to sleep" + (has_company ? others : ""));
+        click(*view().sleep_menu->sleep_button);
+        EXPECT_EQ(read_hint(), has_company ? "You are asleep" + others : "");
+        apply(c_event_logic_to_game_set_multiplayer_sleep_text_visible{false}); // all sleep now
+        EXPECT_EQ(read_hint(), "");
+        apply(c_event_logic_to_game_set_is_in_bed{false});
+    }
+}
+
 TEST_F(in_game, sleeper_wakes_at_sunrise_but_not_when_the_clock_is_set_back_a_little)
 {
     c_world_clock& clock = *scene.clock;
