@@ -98,22 +98,19 @@ static bool is_inside_out(const mm_aabb& box)
 
 static void check_components(c_addon& addon, const mm_string& folder)
 {
+    std::unordered_set<uint32_t> ids; // of the whole playlist, because they name the files of vehicles
     for (const c_addon_location& location : addon.locations)
     {
         std::unordered_set<uint32_t> vehicles = {0}, nodes;
-        std::unordered_set<uint32_t> repeated; // of other components that these are mistaken for
         for (const c_addon_component& component : location.components)
         {
-            const e_addon_component_type type = component.component_type;
-            if ((type == e_addon_component_type::vehicle && !vehicles.insert(component.id).second) ||
-                (type == e_addon_component_type::graph_node && !nodes.insert(component.id).second))
-                repeated.insert(component.id);
+            if (component.id != 0 && !ids.insert(component.id).second)
+                note_mistake(addon, folder, ": several components have id=\"" + std::to_string(component.id) + "\".");
+            if (component.component_type == e_addon_component_type::vehicle)
+                vehicles.insert(component.id);
+            if (component.component_type == e_addon_component_type::graph_node)
+                nodes.insert(component.id);
         }
-        const auto note_repeated = [&](uint32_t id)
-        {
-            if (id != 0 && repeated.contains(id))
-                note_mistake(addon, folder, ": several components have id=\"" + std::to_string(id) + "\".");
-        };
         for (const c_addon_component& component : location.components)
         {
             const std::string in_component = " in <c id=\"" + std::to_string(component.id) + "\">";
@@ -125,9 +122,6 @@ static void check_components(c_addon& addon, const mm_string& folder)
             if (is_inside_out(component.spawn_bounds))
                 note_mistake(addon, folder,
                              ": the spawn_bounds" + in_component + " have a larger number in min than in max.");
-            for (const uint32_t id : component.graph_links)
-                note_repeated(id);
-            note_repeated(component.vehicle_parent_id);
             if (!vehicles.contains(component.vehicle_parent_id))
                 note_mistake(addon, folder,
                              ": vehicle_parent_id=\"" + std::to_string(component.vehicle_parent_id) + "\"" + place +

@@ -144,6 +144,9 @@ TEST_F(addon_manager, reports_the_first_mistake_of_a_playlist)
         {"<playlist><locations><locations><l><components><c id=\"1\" component_type=\"3\"/><c id=\"1\" "
          "component_type=\"3\"/><c vehicle_parent_id=\"1\"/></components></l></locations></locations></playlist>",
          "several components have id=\"1\""},
+        {"<playlist><locations><locations><l><components><c id=\"1\" component_type=\"3\"/></components></l>"
+         "<l><components><c id=\"1\"/></components></l></locations></locations></playlist>",
+         "several components have id=\"1\""},
         {"<playlist><locations><locations><l><components><c component_type=\"7\"/></components></l></locations>"
          "</locations></playlist>",
          "component_type=\"7\" does nothing"},
