@@ -1,6 +1,7 @@
 // Admission of connecting players, and the dispatch of their messages.
 #include "server/host/session_host.h"
 
+#include "characters/character.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
@@ -17,6 +18,7 @@
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
 #include "server/host/version_exempt_accounts.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
