@@ -156,7 +156,7 @@ void c_vehicle_editor::update()
 
 void c_vehicle_editor::update_tool()
 {
-    hovered_component.reset();
+    hovered_component = hovered_voxel = std::nullopt;
     logic.hovered.reset();
     placement.clear_preview();
     const mm_vec2 last_position = std::exchange(brush_position, pointer_position);
@@ -164,7 +164,10 @@ void c_vehicle_editor::update_tool()
         return logic.refused.reset();
     const c_editor_pick result = pick(pointer_position);
     if (!result.hits.empty())
+    {
         hovered_component = editing::get_cell(*result.hits[0].component);
+        hovered_voxel = {result.hits[0].voxel, result.hits[0].body->unique_id};
+    }
     if (tool == e_editor_tool::place)
     {
         placement.update_place(result, is_dragging(), shift_down);
@@ -414,11 +417,17 @@ void c_vehicle_editor::choose_hotbar_slot(uint32_t slot)
 
 void c_vehicle_editor::focus_on_pointer()
 {
-    const c_editor_component* const hovered = hovered_component ? document.find(*hovered_component) : nullptr;
     if (tool == e_editor_tool::selection_grid)
+    {
         camera.target.focus = document.vehicle->transform * (grid.transform * ((grid.box.min + grid.box.max) / 2));
-    else if (logic.hovered)
-        camera.target.focus = document.to_world(logic.hovered->cell);
-    else if (hovered && tool != e_editor_tool::logic && (tool != e_editor_tool::select || hovered->can_rename()))
-        camera.target.focus = document.to_world(is_building_tool() ? placement.placement.hit : *hovered_component);
+        return;
+    }
+    std::optional<c_editor_cell> cell = hovered_voxel;
+    if (tool == e_editor_tool::select)
+        cell = hovered_component;
+    else if (tool == e_editor_tool::logic)
+        cell = logic.hovered ? std::optional(logic.hovered->cell) : std::nullopt;
+    const c_editor_component* const component = cell ? document.find(*cell) : nullptr;
+    if (component && (tool != e_editor_tool::select || component->can_rename()))
+        camera.target.focus = document.to_world(*cell);
 }

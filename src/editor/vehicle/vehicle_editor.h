@@ -213,6 +213,7 @@ public:
     e_editor_tool tool = e_editor_tool::place;
     uint32_t symmetry_choice = 0; // only in force in the place, erase and paint tools
     std::optional<c_editor_cell> hovered_component, selected_component;
+    std::optional<c_editor_cell> hovered_voxel; // the first one under the pointer
     std::optional<uint32_t> merge_body;
     bool is_merge_refused = false; // with the body that was clicked last
     bool ctrl_down = false, alt_down = false, shift_down = false;

@@ -21,7 +21,7 @@ void c_vehicle_editor::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacem
 {
     document.replace_vehicle(std::move(replacement));
     document.remove_locked_components(missing_components);
-    hovered_component = selected_component = std::nullopt;
+    hovered_component = hovered_voxel = selected_component = std::nullopt;
     logic.hovered = logic.selected = std::nullopt;
     merge_body.reset();
     camera.frame_vehicle(*document.vehicle);

@@ -2350,6 +2350,24 @@ TEST_F(vehicle_editor, camera_stays_upright)
     }
 }
 
+TEST_F(vehicle_editor, camera_focuses_on_the_block_under_the_pointer_with_or_without_a_part_in_hand)
+{
+    constexpr int32_t key_f = 27;
+    for (const auto tool : {e_editor_tool::place, e_editor_tool::erase, e_editor_tool::paint, e_editor_tool::merge})
+        for (const bool has_part : {true, false})
+        {
+            enter(vehicle_design().fill({-2, 0, 0}, {2, 0, 0}));
+            editor.set_tool(tool);
+            point_at({-2, 0, 0});
+            if (!has_part)
+                editor.placement.put_away();
+            point_at({2, 0, 0});
+            editor.on_key(key_f, true);
+            EXPECT_EQ(editor.camera.target.focus, vehicle().transform * editing::to_meters({2, 0, 0}))
+                << static_cast<uint32_t>(tool) << has_part;
+        }
+}
+
 TEST_F(vehicle_editor, restoring_a_view_without_a_stored_one_shows_the_vehicle)
 {
     enter(vehicle_design().fill({4, 2, -2}, {8, 2, 2}));
