@@ -364,6 +364,22 @@ bool has_jet_opening(const c_editor_component& component, const mm_vec3i& voxel,
            std::ranges::any_of(component.definition->jet_engine_connections_next, is_at_face);
 }
 
+// Returns the voxels at which a side of the part joins the other part: the openings of a jet engine's part, or the
+// middle of a connector.
+std::vector<mm_vec3i> list_joints(const c_editor_component& part, const c_vehicle_component_definition& other,
+                                  const mm_vec3i& facing)
+{
+    std::vector<mm_vec3i> joints;
+    for (const auto& openings :
+         {part.definition->jet_engine_connections_prev, part.definition->jet_engine_connections_next})
+        for (const c_jet_engine_connection& opening : openings)
+            if (part.rotation * opening.normal == facing)
+                joints.push_back(part.to_body_voxel(opening.pos));
+    if (can_connect(*part.definition, other) && get_connecting_side(part) == facing)
+        joints.push_back(part.voxel_position);
+    return joints;
+}
+
 // Returns 0 if the part's node can't connect with the port, and 2 if one is an input and the other an output. A two-way
 // port is a source for what is built onto it.
 int rate_connection(const c_logic_node_definition& node, const mm_mat3i& rotation, const c_round_port& port)
@@ -508,12 +524,36 @@ std::optional<mm_vec3i> c_editor_placement::find_connected_origin(const c_round_
     return found;
 }
 
-// Returns the origin of a part that is clicked onto the current face. A port that would be beside the one at the face
-// is moved in front of it.
+// Returns the origin at which the part joins its neighbor, or nothing if it already does or can't. The faces of such
+// parts can be several voxels wide, and the player may point at any of them. The part still covers that one.
+std::optional<mm_vec3i> c_editor_placement::find_origin_in_line(const c_editor_component& neighbor,
+                                                                const mm_vec3i& origin) const
+{
+    const std::unique_ptr<c_editor_component> part = make_component({{origin}, definition});
+    if (!part)
+        return {};
+    const mm_vec3i facing = placement.adjacent.voxel - placement.hit.voxel;
+    const std::vector<mm_vec3i> footprint = get_footprint(*part);
+    for (const mm_vec3i& joint : list_joints(neighbor, *definition, facing))
+        for (const mm_vec3i& own_joint : list_joints(*part, *neighbor.definition, editing::scaled(facing, -1)))
+        {
+            const mm_vec3i shift = joint + facing - own_joint;
+            if (shift != mm_vec3i{} &&
+                std::ranges::find(footprint, placement.adjacent.voxel - shift) != footprint.end() &&
+                has_room(origin + shift, placement.rotation))
+                return origin + shift;
+        }
+    return {};
+}
+
+// Returns the origin of a part that is clicked onto the current face. A part that would be beside the opening,
+// connector or port that it fits is moved in front of it.
 c_editor_cell c_editor_placement::find_click_origin() const
 {
     const c_editor_cell origin = get_placement_origin(placement.hit.voxel, placement.adjacent, placement.rotation);
     const c_editor_component* const neighbor = document.find(placement.hit);
+    if (const auto in_line = neighbor ? find_origin_in_line(*neighbor, origin.voxel) : std::nullopt)
+        return {*in_line, origin.body_id};
     const std::optional<c_round_port> port =
         neighbor ? find_round_port(*neighbor, placement.hit.voxel, placement.adjacent.voxel - placement.hit.voxel)
                  : std::nullopt;
@@ -659,7 +699,8 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         if (!surface || (is_own_line && !accepts_line(component, voxel, facing)))
             return false;
         const bool meets_partner = can_connect(*definition, *component->definition) &&
-                                   component->voxel_position == voxel && get_connecting_side(*component) == facing;
+                                   editing::dot(component->voxel_position - voxel, facing) == 0 &&
+                                   get_connecting_side(*component) == facing;
         mm_mat3i upright = get_surface_rotation(*definition, facing);
         if (meets_partner)
             upright = get_partner_rotation(*definition, *component);

@@ -111,6 +111,7 @@ private:
     std::optional<uint32_t> find_mirror_anchor(const mm_vec3i& hit, const mm_vec3i& adjacent) const;
     bool has_room(const mm_vec3i& origin, const mm_mat3i& rotation) const;
     std::optional<mm_vec3i> find_connected_origin(const c_round_port& port, const mm_mat3i& rotation) const;
+    std::optional<mm_vec3i> find_origin_in_line(const c_editor_component& neighbor, const mm_vec3i& origin) const;
     c_editor_cell find_click_origin() const;
     mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
     std::optional<c_round_port> find_joined_port(const c_logic_node_definition& node, const mm_mat3i& rotation) const;

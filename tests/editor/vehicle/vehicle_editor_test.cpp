@@ -381,6 +381,43 @@ TEST_F(vehicle_editor, jet_engine_joins_when_built_from_its_exhaust_forward_and_
     EXPECT_EQ(get_open_ends(chamber + forward.z), no_outlet);
 }
 
+TEST_F(vehicle_editor, parts_with_a_large_joining_face_slide_into_line)
+{
+    constexpr const char *compressor = "jet_engine_compressor", *chamber = "jet_engine_combustion_chamber";
+    const struct
+    {
+        const char *neighbor, *part;
+        mm_vec3i pointed, blocked; // Nothing is blocked at the neighbor itself.
+        mm_vec3i placed;
+    } cases[] = {{compressor, chamber, {}, {}, {0, 1, 0}},
+                 {compressor, chamber, {1, 0, 0}, {}, {0, 1, 0}},
+                 {compressor, chamber, {-1, 0, 1}, {}, {0, 1, 0}},
+                 {chamber, compressor, {0, 0, -1}, {}, {0, 1, 0}},
+                 {"jet_engine_turbine_small", "jet_engine_exhaust_rotating", {1, 0, 1}, {}, {0, 1, 0}},
+                 {"connector_large", "connector_large", {1, 0, 1}, {}, {0, 1, 0}},
+                 {"connector_hardpoint_a", "connector_hardpoint_b", {0, 0, 2}, {}, {0, 1, 0}},
+                 // No room in line.
+                 {compressor, chamber, {1, 0, 0}, {-1, 1, 0}, {1, 1, 0}},
+                 // It wouldn't be at the block that the player points at, or doesn't join the neighbor.
+                 {compressor, "jet_engine_duct_straight", {1, 0, 0}, {}, {1, 1, 0}},
+                 {compressor, "fluid_tank_small", {1, 0, 0}, {}, {1, 1, 0}}};
+    for (const auto& [neighbor, part, pointed, blocked, placed] : cases)
+    {
+        vehicle_design design = vehicle_design().add(neighbor, {});
+        if (blocked != mm_vec3i{})
+            design.add("01_block", blocked);
+        enter(design);
+        editor.placement.choose_definition(*library.find_definition(part));
+        const mm_vec3d eye = vehicle().transform * editing::to_meters(pointed + mm_vec3i{0, 8, 0});
+        editor.placement.update_place({editor.document, editor.camera.camera, {eye, {0, -1, 0}}, false}, false, false);
+        ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
+        EXPECT_EQ(editor.placement.ghost_entries[0].cell.voxel, placed) << part << " on " << neighbor;
+        editor.placement.place_click(red_paint);
+        EXPECT_TRUE(vehicle().find_component_at_voxel(placed)) << part;
+        EXPECT_EQ(vehicle().bodies.size(), std::string_view(part).starts_with("connector") ? 2u : 1u) << part;
+    }
+}
+
 TEST_F(vehicle_editor, warns_of_a_gun_whose_drum_holds_another_caliber)
 {
     constexpr const char *gun = "weapon_machine_gun", *drum = "weapon_drum", *fitting = "property_ammo_type='6'";
