@@ -62,7 +62,8 @@ def make_seats():
                 [node_out(ON_OFF, "Trigger", "On while [$[action_trigger]] is held. To switch with it, set the Trigger Mode to "
                           "Toggle.")] + occupied +
                 [node_out(COMPOSITE, "Seat Data", "Numbers 1 to 8 are the axes, on/off 1 to 31 the hotkeys, and on/off "
-                          "32 the trigger." + TO_READ),
+                          "32 the trigger." + TO_READ + " A key that is used this way is in the seat's list of keys only if "
+                          "you give it a Label."),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
                  node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])
     control_names = "axis,hotkey,trigger,headset"
