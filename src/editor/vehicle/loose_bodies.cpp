@@ -169,15 +169,13 @@ std::optional<c_loose_piece> find_loose_piece(const c_scene_vehicle& vehicle)
     for (const group_pair& pair : list_coupled_groups(vehicle))
         is_separate_on_purpose[pair.first] = is_separate_on_purpose[pair.second] = true;
     const std::vector<uint32_t> sizes = count_group_parts(vehicle);
-    const auto get_rank = [&](uint32_t group)
-    { return std::pair(is_separate_on_purpose[group] ? 1 : 0, sizes[group]); };
-    const uint32_t main_group = std::ranges::max(std::views::iota(0u, vehicle.body_group_count), {}, get_rank);
+    const auto largest = static_cast<uint32_t>(std::ranges::max_element(sizes) - sizes.begin());
 
     std::optional<c_loose_piece> piece;
     for (c_editor_component* const part : editing::list_components(vehicle))
     {
         const uint32_t group = get_body_group(vehicle, *part);
-        if (group == main_group || is_separate_on_purpose[group] ||
+        if (group == largest || is_separate_on_purpose[group] ||
             part->definition->flags & component_flag_is_second_half)
             continue;
         if (!piece)

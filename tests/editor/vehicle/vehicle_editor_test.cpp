@@ -1888,6 +1888,16 @@ TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed)
     }
 }
 
+TEST_F(vehicle_editor, largest_piece_is_never_loose)
+{
+    for (const char* const part : {"rope_hook", "seat"})
+    {
+        enter(vehicle_design().fill({}, {8, 0, 0}).next_body().fill({0, 3, 0}, {1, 3, 0}).add(part, {0, 4, 0}));
+        ASSERT_EQ(vehicle().bodies.size(), 2u);
+        EXPECT_FALSE(find_loose_piece(vehicle())) << part;
+    }
+}
+
 TEST_F(vehicle_editor, line_that_ends_at_a_closed_side_is_noticed)
 {
     // A crank's shaft faces -z, straight pipes lie along z, and a T-piece opens to both sides and to -z.
