@@ -158,23 +158,25 @@ mm_string describe_conversion(e_logic_node_type from, bool is_from_receiving, e_
     {
         e_logic_node_type sent, received;
         component converter;
+        const char* setting = "";
     } conversions[] = {{composite, number, component::c_microprocessor_component_composite_read_f32},
                        {composite, on_off, component::c_microprocessor_component_composite_read_bool},
                        {number, composite, component::c_microprocessor_component_composite_write_f32},
                        {on_off, composite, component::c_microprocessor_component_composite_write_bool},
-                       {number, on_off, component::c_microprocessor_component_threshold},
-                       {on_off, number, component::c_microprocessor_component_numerical_switchbox}};
+                       {number, on_off, component::c_microprocessor_component_threshold, " and set its limits"},
+                       {on_off, number, component::c_microprocessor_component_numerical_switchbox,
+                        " and link a number to its On Value"}};
     if (is_from_receiving == is_to_receiving)
         return {};
     if (is_from_receiving)
         std::swap(from, to);
-    for (const auto& [sent, received, converter] : conversions)
+    for (const auto& [sent, received, converter, setting] : conversions)
         if (sent == from && received == to)
         {
             // The other two also exist as logic blocks.
             const bool needs_microcontroller = sent == composite || received == composite;
             return " To convert it, use " + get_microprocessor_catalogue()[static_cast<uint32_t>(converter)].name +
-                   (needs_microcontroller ? " in a microcontroller." : ".");
+                   setting + (needs_microcontroller ? " in a microcontroller." : ".");
         }
     return {};
 }

@@ -271,15 +271,16 @@ TEST_F(microprocessor_editor, dragged_link_that_vanishes_or_replaces_another_has
         mm_vec2 from, to;
         const char* hint;
         bool is_refused;
-    } cases[] = {{{0, 1.125f},
-                  {1, 0.125f},
-                  "Can't link number to on/off. Both ends need the same type. To convert it, use Threshold.",
-                  true},
-                 {{1, 0.125f}, {-1, 0.125f}, "Two inputs can't be linked. Link an input to an output.", true},
-                 {{0, 0.125f}, {2, 0.125f}, "Two outputs can't be linked. Link an output to an input.", true},
-                 {{2, 1.125f}, {1, 1.125f}, "Hold control to make several links", false}, // its own input
-                 {{2, 1.125f}, {1, 0.125f}, "Linking here replaces the earlier link.", false},
-                 {{1, 0.125f}, {2, 1.125f}, "Linking these again removes their link.", false}};
+    } cases[] = {
+        {{0, 1.125f},
+         {1, 0.125f},
+         "Can't link number to on/off. Both ends need the same type. To convert it, use Threshold and set its limits.",
+         true},
+        {{1, 0.125f}, {-1, 0.125f}, "Two inputs can't be linked. Link an input to an output.", true},
+        {{0, 0.125f}, {2, 0.125f}, "Two outputs can't be linked. Link an output to an input.", true},
+        {{2, 1.125f}, {1, 1.125f}, "Hold control to make several links", false}, // its own input
+        {{2, 1.125f}, {1, 0.125f}, "Linking here replaces the earlier link.", false},
+        {{1, 0.125f}, {2, 1.125f}, "Linking these again removes their link.", false}};
     for (const auto& [from, to, hint, is_refused] : cases)
     {
         SCOPED_TRACE(hint);

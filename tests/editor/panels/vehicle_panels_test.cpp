@@ -1366,9 +1366,14 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
     } cases[] = {
         {{0, 0, 4},
          {3, 0, 1},
-         "Can't link number to on/off. Both ends need the same type. To convert it, use Threshold.",
+         "Can't link number to on/off. Both ends need the same type. To convert it, use Threshold and set its limits.",
          true},
         {{3, 0, 1}, {0, 0, 5}, "Can't link on/off to number. Both ends need the same type.", true}, // two inputs
+        {{0, 0, 0},
+         {0, 0, 5},
+         "Can't link on/off to number. Both ends need the same type. To convert it, use Numerical Switchbox and link a "
+         "number to its On Value.",
+         true},
         {{6, 0, 4},
          {0, 0, 5},
          "Can't link composite to number. Both ends need the same type. To convert it, use Composite Read (number) in "
