@@ -219,6 +219,37 @@ void find_sources(c_fluid_network_list& networks, uint32_t first)
     }
 }
 
+// Finds out what the fluid in each network can reach, also through valves and pumps.
+void find_users(c_fluid_network_list& networks, uint32_t first)
+{
+    std::vector<c_vehicle_fluid_network*> changed;
+    for (uint32_t i = first; i < networks.size(); ++i)
+    {
+        for (const c_vehicle_fluid_slot* slot : networks[i]->slots)
+        {
+            const bool is_outlet = slot->node && slot->node->mode == e_logic_node_mode::output;
+            networks[i]->users |=
+                slot->owner->as_dynamic()->get_fluid_users(*slot) & (is_outlet ? fluid_users_stores : ~0u);
+        }
+        changed.push_back(networks[i].get());
+    }
+    while (!changed.empty())
+    {
+        const c_vehicle_fluid_network& network = *changed.back();
+        changed.pop_back();
+        for (const c_vehicle_fluid_slot* slot : network.slots)
+        {
+            const c_scene_vehicle_component_dynamic_base& part = *slot->owner->as_dynamic();
+            const c_vehicle_fluid_slot* const origin = part.get_passage(*slot);
+            if (!origin || !origin->network || part.is_fluid_outlet(*origin) ||
+                (network.users & ~origin->network->users) == 0)
+                continue;
+            origin->network->users |= network.users;
+            changed.push_back(origin->network);
+        }
+    }
+}
+
 // Limits the change of a flow: it rises slowly but may drop at once.
 float limit_flow(float wanted, float last_flow)
 {
@@ -389,6 +420,7 @@ void build_slot_networks(const c_scene_vehicle_body& body, c_fluid_network_list&
     for (uint32_t i = first; i < fluids.size(); ++i)
         place_in_body(*fluids[i], body);
     find_sources(fluids, first);
+    find_users(fluids, first);
 }
 
 void join_slots(c_electric_network_list& networks, c_vehicle_electric_slot& a, c_vehicle_electric_slot& b)

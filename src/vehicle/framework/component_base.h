@@ -426,6 +426,10 @@ public:
     // Returns a bit for each fluid that the component may bring into the pipes at one of its slots. Engines and the
     // like, which only use the pipes, return 0.
     virtual uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const { return ~0u; }
+    // Returns what takes fluid out of the pipes at this slot, as e_fluid_users.
+    virtual uint32_t get_fluid_users(const c_vehicle_fluid_slot& slot) const { return ~0u; }
+    // Returns whether a component that joins pipes only lets fluid out at this slot, as a pump does.
+    virtual bool is_fluid_outlet(const c_vehicle_fluid_slot& slot) const { return false; }
     // Returns the slot whose pipes the component joins to those at this one, as a valve does, or null.
     virtual const c_vehicle_fluid_slot* get_passage(const c_vehicle_fluid_slot& slot) const { return nullptr; }
     virtual uint32_t get_torque_slot_count() const { return 0; }

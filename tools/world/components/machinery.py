@@ -50,10 +50,10 @@ def make_fluid_parts():
           tags="air intake,exhaust,vent,drain,bilge,skimmer",
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1).add_discs([UP], 0.09, DARK))
     water("fluid_spawner", "Compartment Tank Port",
-          "Turns the compartment above it into a tank. Below the waterline, sea water comes in through an open valve, and "
-          "has to be pumped out. A boat dives only if full tanks make it heavier than the water that it displaces. Large "
-          "batteries are good ballast. A new tank is full of fresh water, unless you choose another fluid or level. Each "
-          "port of a tank fills it, so choose them for all of its ports.", 7, 1, 10,
+          "Turns the compartment above it into a tank. Below the waterline, sea water comes in through an open valve, or "
+          "much faster through a pump, and has to be pumped out. A boat dives only if full tanks make it heavier than the "
+          "water that it displaces. Large batteries are good ballast. A new tank is full of fresh water, unless you choose "
+          "another fluid or level. Each port of a tank fills it, so choose them for all of its ports.", 7, 1, 10,
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "
@@ -103,8 +103,8 @@ def make_fluid_parts():
                                                        ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]
         component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high. "
-                  "While it is off, it keeps sea water back. Arrows show the way while you hold it. To empty a boat, turn "
-                  "it until they point out to sea.", type=25,
+                  "While it is off, it keeps sea water out of compartments. Arrows show the way while you hold it. To "
+                  "empty a boat, turn it until they point out to sea.", type=25,
                   category=FLUIDS, mass=mass, value=value, tags="bilge", cells=cells, pump_pressure=pressure,
                   flags=RENAMEABLE, mesh=housing(cells, radius=0.12 if name.endswith("large") else 0.09),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])

@@ -16,6 +16,14 @@ struct c_vehicle_component_coupling;
 
 // ---- Fluids. Positive flows leave the network. A full network holds 1 unit (10 liters) ----
 
+// What the fluid in a network can reach, as a mask.
+enum e_fluid_users : uint32_t
+{
+    fluid_users_none = 0,
+    fluid_users_stores = 1,  // tanks, compartments and other bodies, which take in whatever comes
+    fluid_users_machines = 2 // engines, plants and the like, which draw what they need
+};
+
 struct c_vehicle_fluid_network
 {
     // Does nothing if the slot is already a member.
@@ -23,6 +31,7 @@ struct c_vehicle_fluid_network
 
     c_vehicle_fluid_contents contents;
     uint32_t sources = 0; // a bit for each fluid that tanks, ports and the like may bring in
+    uint32_t users = 0;   // e_fluid_users, also behind valves and pumps
     const c_scene_vehicle_body* body = nullptr;
     mm_vec3d centre_in_body; // mean position of the slots, relative to the body's center of mass
     mm_vec3d centre;         // the same point in the world, as of the last tick

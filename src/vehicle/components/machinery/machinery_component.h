@@ -29,6 +29,10 @@ public:
     void register_update_lists(c_component_update_lists& lists) override { lists.update.push_back(this); }
     bool is_usable() const override { return true; }
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const override { return joins_pipes() ? 0 : ~0u; }
+    uint32_t get_fluid_users(const c_vehicle_fluid_slot&) const override
+    {
+        return joins_pipes() ? fluid_users_none : fluid_users_machines;
+    }
     const c_vehicle_fluid_slot* get_passage(const c_vehicle_fluid_slot& slot) const override
     {
         return joins_pipes() ? &fluids[&slot == &fluids[0]] : nullptr;

@@ -31,7 +31,9 @@ void c_scene_vehicle_component_pump::update(const c_component_tick&)
     const float head = read_bool(0) ? pressure * draw_working_power(pressure * draw_per_pressure) : 0;
     const mm_vec3d position = get_world_position();
     c_vehicle_fluid_contents moved;
-    const uint32_t passing_fluids = head > 0 ? ~0u : ~(1u << fluid_sea_water); // an idle pump floods no hold
+    // An idle pump floods no hold, but an engine draws its cooling water through it.
+    const bool lets_sea_in = head > 0 || (fluids[1].network && fluids[1].network->users == fluid_users_machines);
+    const uint32_t passing_fluids = lets_sea_in ? ~0u : ~(1u << fluid_sea_water);
     fluids[0].exchange_with_slot(fluids[1], position, position, head, 1, true, passing_fluids, moved);
     write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
 }

@@ -13,6 +13,7 @@ public:
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     void update(const c_component_tick& context) override;
+    bool is_fluid_outlet(const c_vehicle_fluid_slot& slot) const override { return &slot != &fluids[0]; }
 
     float speed = 1; // 0 to 1
 

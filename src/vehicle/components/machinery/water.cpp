@@ -306,7 +306,9 @@ void c_scene_vehicle_component_water::exchange_with_surroundings(uint32_t index,
     float pressure = 0;
     if (const float surface = get_surrounding_water_level(*body, position, context.ocean); surface > position.y)
     {
-        pressure = get_pressure_below(surface, *fluids[index].network, position);
+        // Other pipes only serve machines, which could hardly press their cooling water out against the pressure.
+        if (fluids[index].network->users & fluid_users_stores)
+            pressure = get_pressure_below(surface, *fluids[index].network, position);
         // Only a port that keeps sea water out skims. Oil in every ship's pipes would starve boilers and feed fires.
         const bool skims = (fluid_mask & 1u << fluid_sea_water) == 0;
         const float oil_share = skims ? context.oil_spill.get_inflow_share(position) : 0;
@@ -431,6 +433,14 @@ uint32_t c_scene_vehicle_component_water::get_fluid_sources(const c_vehicle_flui
     // An empty tank can be filled in play, and crude oil can be refined.
     const bool is_known = is_tank() && fill_fraction > 0 && fluid_type < fluid_type_count && fluid_type != fluid_oil;
     return is_known ? 1u << fluid_type : c_machinery_component::get_fluid_sources(slot);
+}
+
+uint32_t c_scene_vehicle_component_water::get_fluid_users(const c_vehicle_fluid_slot& slot) const
+{
+    const bool is_port = is_linked_to_compartment() && get_kind() != e_water_kind::radiator;
+    if (is_tank() || (is_port && compartment))
+        return fluid_users_stores;
+    return is_port ? fluid_users_none : c_machinery_component::get_fluid_users(slot);
 }
 
 // Returns the fluid's name, or the volume of each fluid of a mixture.

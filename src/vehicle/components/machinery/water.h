@@ -38,6 +38,11 @@ public:
     int push_lua_data(lua_State* lua) const override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // with a tank's contents
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const override;
+    uint32_t get_fluid_users(const c_vehicle_fluid_slot& slot) const override;
+    bool is_fluid_outlet(const c_vehicle_fluid_slot& slot) const override
+    {
+        return get_kind() == e_water_kind::hand_pump && &slot != &fluids[0];
+    }
 
     bool accepts_use_at(const mm_vec3& point) const override { return is_worked_by_hand(); }
     bool begin_use(const mm_vec3& point) const override { return is_worked_by_hand(); }

@@ -3,6 +3,7 @@
 
 #include "serialisation/game_settings.h"
 #include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/drive/engine.h"
 
 namespace
 {
@@ -125,5 +126,51 @@ TEST_F(sea_openings, fuel_runs_through_an_idle_pump)
             fill(hold, 0.5f, fluid);
             tick(3600);
             EXPECT_EQ(hold.fill < 0.45f, fluid == fluid_diesel) << part << fluid;
+        }
+}
+
+TEST_F(sea_openings, cool_an_engine_at_any_depth_also_through_an_idle_pump)
+{
+    get_game_mode_settings().engine_overheating = true;
+    for (const double depth : {2.0, 25.0, 60.0})
+        for (const bool has_pumps : {false, true})
+        {
+            vehicle_design design = vehicle_design()
+                                        .add("engine", {}, R"(max_force_scale="1" rps_limit="20")")
+                                        .add("fluid_tank_medium", {-2, 0, 0}, R"(fluid_type="1")")
+                                        .turn(turned::y_to_minus_x)
+                                        .add("fluid_port", {0, 2, 0}) // in a compartment with air
+                                        .fill({2, 0, -1}, {5, 0, -1}, "trans_omni")
+                                        .add("fluid_port", {6, 0, -1})
+                                        .turn(turned::y_to_x)
+                                        .add("generator_small", {0, 0, -2})
+                                        .turn(turned::back)
+                                        .fill({-1, -1, 2}, {-1, -1, 5}, "trans_omni")
+                                        .fill({1, -1, 2}, {1, -1, 7}, "trans_omni")
+                                        .add("fluid_port", {-1, -1, 8})
+                                        .turn(top_to_front)
+                                        .add("fluid_port", {1, -1, 8})
+                                        .turn(top_to_front);
+            if (has_pumps) // The other one would empty a tank through the pipe from which the warm water leaves.
+                design.add("fluid_pump", {-1, -1, 7})
+                    .turn(turned::back)
+                    .add("fluid_pump", {3, -1, 4})
+                    .turn("0,0,1,0,1,0,-1,0,0")
+                    .add("fluid_tank_medium", {4, -1, 4}, R"(fill_fraction="0")")
+                    .turn(turned::y_to_x);
+            else
+                design.fill({-1, -1, 6}, {-1, -1, 7}, "trans_omni");
+            c_scene_vehicle& vehicle =
+                spawn(design.shell({-8, -4, -6}, {6, 6, 8}).make_static(), {3000 + (place += 20), -depth, 0});
+            get_component<c_scene_vehicle_component_water>(vehicle, {-2, 0, 0}).set_level(100, fluid_diesel);
+            const auto& engine = get_component<c_scene_vehicle_component_engine>(vehicle, {});
+            set_input(vehicle, {}, 1.0f);
+            set_input(vehicle, {}, true);
+            tick(300);
+            set_input(vehicle, {}, false);
+            tick(3600);
+            EXPECT_GT(engine.rps, 15) << depth << has_pumps;
+            EXPECT_LT(engine.temperature, 40) << depth << has_pumps;
+            remove(vehicle);
         }
 }

@@ -30,6 +30,7 @@ public:
     std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
+    uint32_t get_fluid_users(const c_vehicle_fluid_slot&) const override { return fluid_users_machines; }
     // Also names what keeps the engine from running, or else what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool alerts_driver() const override; // An engine that the starter turns doesn't, unless it lacks something.

@@ -77,6 +77,7 @@ public:
     std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
+    uint32_t get_fluid_users(const c_vehicle_fluid_slot&) const override { return fluid_users_machines; }
     // Also names what a module lacks: air, fuel, power or a neighbor. The compressor and the combustion chamber of a
     // complete engine name what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
