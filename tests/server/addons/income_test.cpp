@@ -38,6 +38,8 @@ struct income_slow : script_session
         ASSERT_TRUE(addon.script.run_source(source)) << name;
         session.run(2);
     }
+    // The server has this addon, too, but its script doesn't run.
+    void install(const std::string& name) { scene.missions_global->load_addons(files, {"rom/data/missions/" + name}); }
     // As "?reload_scripts" does: only the saved data last.
     void reload(const std::string& name)
     {
@@ -746,13 +748,20 @@ TEST_F(income_slow, stops_charge_trains)
 TEST_F(income_slow, stops_charge_what_lies_behind_their_farthest_post)
 {
     start("default_landmarks");
-    run("onPlayerJoin(1, 'Ada', 1)");
-    session.run(5);
     std::vector<mm_vec3d> stops;
-    for (const auto* const event : player.get_events<c_server_to_client_event_set_map_label>())
-        for (const c_map_script_label& label : event->labels)
-            if (label.text.view().ends_with("(charges vehicles)"))
-                stops.push_back(label.position);
+    const auto find_stops = [&]
+    {
+        run("onPlayerJoin(1, 'Ada', 1)");
+        session.run(5);
+        for (const auto* const event : player.get_events<c_server_to_client_event_set_map_label>())
+            for (const c_map_script_label& label : event->labels)
+                if (label.text.view().ends_with("(charges vehicles)"))
+                    stops.push_back(label.position);
+    };
+    find_stops();
+    EXPECT_TRUE(stops.empty()) << "without the addon that charges them";
+    install("default_resource_trading");
+    find_stops();
     EXPECT_GE(stops.size(), 5u);
 
     start("default_resource_trading");
@@ -909,6 +918,25 @@ TEST_F(income_slow, only_players_who_can_build_read_how_to_build)
         session.run(5);
         ASSERT_FALSE(get_chat().empty());
         EXPECT_EQ(get_chat().back().find("search the parts") != std::string::npos, expected == 1);
+    }
+}
+
+TEST_F(income_slow, players_in_the_dark_read_of_the_rescue_boat_only_if_there_is_one)
+{
+    session.network.find_joined_peer(player.get_id())->is_authorized = false;
+    scene.clock->set_time(0, 22);
+    for (const bool is_installed : {false, true})
+    {
+        if (is_installed)
+            install("default_mission_locations");
+        start("default_landmarks");
+        set_out();
+        const auto notes = player.get_events<c_server_to_client_event_add_hud_notification>();
+        EXPECT_EQ(std::ranges::count(notes, "Night", [](const auto* note) { return note->title.view(); }),
+                  is_installed ? 2 : 1);
+        EXPECT_EQ(std::ranges::any_of(notes, [](const auto* note)
+                                      { return note->message.view().find("rescue boat") != std::string::npos; }),
+                  is_installed);
     }
 }
 

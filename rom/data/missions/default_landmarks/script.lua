@@ -17,11 +17,11 @@ local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
     {tile = "island_15", icon = LIGHTHOUSE, name = "Gull Light"},
-    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station (charges vehicles)"},
-    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station (charges vehicles)"},
-    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot (charges vehicles)"},
-    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges vehicles)"},
-    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges vehicles)"},
+    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station"},
+    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station"},
+    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot"},
+    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station"},
+    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction"},
 }
 local HOUSE, CAR, SHIP = 11, 12, 16 -- icons of map objects
 -- What the fog doesn't hide. x and z are from the island's middle, apart from the marks of other addons.
@@ -92,6 +92,12 @@ local function keep_beds()
     end
 end
 
+-- Other addons may be missing. Their names are those of their playlists.
+local function is_installed(addon)
+    local _, exists = server.getAddonIndex(addon)
+    return exists
+end
+
 local function can_build(is_admin, is_auth)
     return (is_admin or is_auth) and server.getGameSettings().vehicle_spawning
 end
@@ -148,8 +154,8 @@ local function advise_players_in_the_dark(players)
         elseif player.id ~= 0 and not notes.is_guest_advised then
             notes.is_guest_advised = true
             server.notify(player.id, "Night", "The night passes quickly while all players sleep in beds. The boat yard's " ..
-                "house has " .. #BEDS .. " of them. Lamps mark the yard and its dock. At the helm of the rescue boat, the " ..
-                "key 1 switches on the lights.", 7)
+                "house has " .. #BEDS .. " of them. Lamps mark the yard and its dock." ..
+                (is_installed("Rescue") and " At the helm of the rescue boat, the key 1 switches on the lights." or ""), 7)
         end
     end
 end
@@ -221,7 +227,8 @@ local function name_islands(peer)
         local place, exists = server.getTileTransform(start, "data/tiles/" .. island.tile .. ".xml", 200000)
         if exists then
             local x, _, z = matrix.position(place)
-            server.addMapLabel(peer, g_savedata.names, island.icon, island.name, x, z)
+            local charges = island.icon == STATION and is_installed("Ore") and " (charges vehicles)" or ""
+            server.addMapLabel(peer, g_savedata.names, island.icon, island.name .. charges, x, z)
             local mark = MARKS[island.tile]
             if mark then
                 server.addMapObject(peer, g_savedata.names, 0, mark.icon, x + mark.x, z + mark.z, 0, 0, 0, 0, mark.name, 0, mark.text)
