@@ -1,5 +1,7 @@
 """Sliding, hinged and docking doors, and the pieces of custom doors."""
 
+import math
+
 from world.lib.definition import (COMPOSITE, ELECTRIC, INVISIBLE, MECHANICS, NUMBER, ON_OFF, ORIGIN, PASSABLE, SIDES,
                                   closed, electric, node_in, node_out, row_flags, solid, span, write_definition)
 from world.lib.mechanics import CAN_RENAME, COLLISION_BOX, HAS_PHYSICS, HIDDEN, PRIMARY, SECONDARY, part, sounds
@@ -25,12 +27,19 @@ def make_door(name, title, description, plane, width, height, price, is_manual=F
     unit = lambda axis: [int(i == axis) for i in range(3)]
     size = [0.5 if axis == normal else width if axis == 2 else height for axis in range(3)]
 
+    # The posts are a little wider than their voxels and the leaf is as much shorter. So its ends touch the posts while it is
+    # closed, and are inside the frame and the wall, not level with them, while it is open.
+    gap = 0.01
     frame = Mesh()
     for cell in ring:
-        frame.add_box([0.25 * c - 0.125 for c in cell], [0.25 * c + 0.125 for c in cell], PAINT)
+        low, high = [0.25 * c - 0.125 for c in cell], [0.25 * c + 0.125 for c in cell]
+        if abs(cell[up]) <= half_height:
+            (high if cell[2] < 0 else low)[2] -= math.copysign(gap, cell[2])
+        frame.add_box(low, high, PAINT)
     frame.write(f"meshes/component_{name}_frame.mesh")
     leaf = Mesh()
-    leaf.add_box([-0.125 * s for s in size], [0.125 * s for s in size], METAL)
+    reach = [0.125 * size[axis] - gap * (axis == 2) for axis in range(3)]
+    leaf.add_box([-r for r in reach], reach, METAL)
     leaf.write(f"meshes/component_{name}_leaf.mesh")
     corner = place(-half_width - 1, -half_height - 1)
     write_definition(

@@ -75,3 +75,20 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
             expect_loaded(settings.mesh_editor_only_name, *definition->mesh_editor_only);
         }
 }
+
+// Two faces in the same plane flicker where they overlap.
+TEST(own_definitions, open_sliding_doors_end_inside_their_frames)
+{
+    mm_file_system files;
+    c_vehicle_component_definition_library library;
+    library.load_definitions(files);
+    for (const char* const name : {"door", "hatch", "door_manual_sliding_small"})
+    {
+        SCOPED_TRACE(name);
+        const c_vehicle_component_definition* const door = library.find_definition(name);
+        ASSERT_NE(door, nullptr);
+        const float open_end = door->mesh_0->pieces[0].at(0).bounds.max.z - door->door_upper_limit * voxel_size;
+        for (const mm_vf_pos_clr_normal& vertex : door->mesh_data->vertices)
+            EXPECT_FALSE(vertex.normal.z == 1 && std::abs(vertex.position.z - open_end) < 0.005f);
+    }
+}
