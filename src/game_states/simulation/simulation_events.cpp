@@ -72,6 +72,9 @@ struct c_event_presenter
     {
         view.network_hud->remove_name_plate(ui, event.peer_id);
         view.player_list->remove_listing(ui, event.peer_id);
+        const mm_ticket_lock world(state.world_lock);
+        if (context.application_data.network->players.size() <= 1)
+            view.sleep_menu->set_needs_others(ui, false);
     }
     void apply(const c_event_logic_to_game_refresh_player_list_ui& event)
     {

@@ -350,6 +350,10 @@ TEST_F(in_game, player_in_bed_reads_how_to_sleep_and_whether_others_must)
         EXPECT_EQ(read_hint(), "");
         apply(c_event_logic_to_game_set_is_in_bed{false});
     }
+    apply(c_event_logic_to_game_set_is_in_bed{true});
+    application_data.network->players.pop_back();
+    apply(c_event_logic_to_game_remove_peer_name{2});
+    EXPECT_EQ(read_hint(), "Click the moon to sleep") << "alone again";
 }
 
 TEST_F(in_game, sleeper_wakes_at_sunrise_but_not_when_the_clock_is_set_back_a_little)
