@@ -226,6 +226,7 @@ struct c_draw_omni_light
     bool has_flare = false;
     bool has_distant_glow = true; // A glow that keeps the lamp itself visible from afar.
     e_light_crowd crowd = e_light_crowd::none;
+    float air_share = 1; // Dims the light in the air. Written by culling.
 };
 
 struct c_draw_tube_light
@@ -251,6 +252,7 @@ struct c_draw_spot_light
     c_texture_handle ies_texture;
     uint32_t shadow_map = 0; // Index in the renderer. Written by culling.
     bool has_volume = false;
+    float air_share = 1; // Dims the light in the air. Written by culling.
 };
 
 struct c_draw_heat_source

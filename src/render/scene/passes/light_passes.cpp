@@ -107,7 +107,7 @@ void c_render_frame::draw_omni_lights(e_material id, e_omni_light_kind kind) con
         cull_front(is_surface && is_positional && !is_inside);
         pass.set("mat_world", is_positional ? place_sphere(position, light.radius) : mm_mat4{});
         pass.set("light_pos_range", mm_vec4{position, light.radius});
-        pass.set("light_color", light.color);
+        pass.set("light_color", light.color * (is_surface ? 1 : light.air_share));
         pass.set("fog_density", light.fog_density);
         pass.set("fog_density_water", light.water_fog_density);
         pass.set("is_render_halo", light.render_halo);
@@ -139,7 +139,7 @@ void c_render_frame::draw_spot_lights(e_material id) const
         pass.set("mat_world", mat4_init_from_mat4d(camera.transform) * light.cone_transform);
         pass.set("mat_world_to_shadow", camera.view_projection);
         pass.set("light_pos_range", mm_vec4{vec3_init_from_vec3d(position), light.range});
-        pass.set("light_color", light.color);
+        pass.set("light_color", light.color * (is_beam ? light.air_share : 1));
         pass.set("is_camera_inside_volume", is_inside);
         pass.draw(meshes.spot_cone);
     }
@@ -228,14 +228,15 @@ void c_render_frame::draw_lens_flares() const
         if (!light.visible || !(ahead > 0.1f))
             continue;
         const float off_axis = vec3_distance(viewer, position + light.direction * ahead);
-        draw_flare(position, light.color, 10,
+        draw_flare(position, light.color * light.air_share, 10,
                    fade(off_axis / (2 * ahead * std::tan(light.cone_angle / 2))) * fade(ahead / (3 * light.range)));
     }
     for (const c_draw_omni_light& light : set.omni_lights)
     {
         const mm_vec3 position = vec3_lerp(light.previous_position, light.position, set.interpolation);
         if (light.visible && light.has_flare)
-            draw_flare(position, light.color, 0.01f, fade(vec3_distance(viewer, position) / (3 * light.radius)));
+            draw_flare(position, light.color * light.air_share, 0.01f,
+                       fade(vec3_distance(viewer, position) / (3 * light.radius)));
     }
 }
 

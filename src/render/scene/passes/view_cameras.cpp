@@ -151,6 +151,25 @@ static std::vector<light_type*> keep_prominent_lights(mm_ring_queue<light_type>&
     return kept;
 }
 
+// Dims the light in the air of lamps that are close together and shine the same way to that of a few. Otherwise players
+// could hide a whole island in white when it is foggy.
+template <class light_type, class function>
+static void limit_light_in_air(const std::vector<light_type*>& lights, function get_overlap)
+{
+    constexpr float max_bright = 3;
+    const auto get_brightness = [](const light_type& light) {
+        return std::max({light.color.x, light.color.y, light.color.z, 0.001f});
+    };
+    for (light_type* const light : lights)
+    {
+        float count = 0; // of lamps as bright as this one
+        for (const light_type* const other : lights)
+            count += std::max(get_overlap(*light, *other), 0.0f) *
+                     std::min(get_brightness(*other) / get_brightness(*light), 1.0f);
+        light->air_share = std::min(max_bright / std::max(count, 1.0f), 1.0f);
+    }
+}
+
 void c_renderer::cull_draw_list_set(const mm_platform& platform, c_draw_list_set& set,
                                     const mm_camera_perspective& camera) const
 {
@@ -187,14 +206,31 @@ void c_renderer::cull_draw_list_set(const mm_platform& platform, c_draw_list_set
         cull_sphere(light.visible, mat4_get_translation(light.transform), light.length / 2 + light.radius);
 
     const mm_vec3 eye = vec3_init_from_vec3d(mat4d_get_translation(camera.transform) + set.render_offset);
-    keep_prominent_lights(set.omni_lights, max_omni_lights,
-                          [&](const c_draw_omni_light& light)
-                          { return vec3_distance(light.position, eye) / std::max(light.radius, 0.01f); });
+    const auto get_nearness = [](const mm_vec3& position, const mm_vec3& other, float range)
+    { return 1 - 2 * vec3_distance(position, other) / std::max(range, 0.01f); };
+    const std::vector<c_draw_omni_light*> omni_lights =
+        keep_prominent_lights(set.omni_lights, max_omni_lights,
+                              [&](const c_draw_omni_light& light)
+                              { return vec3_distance(light.position, eye) / std::max(light.radius, 0.01f); });
+    limit_light_in_air(omni_lights,
+                       [&](const c_draw_omni_light& light, const c_draw_omni_light& other)
+                       {
+                           return light.crowd == e_light_crowd::none && other.crowd == e_light_crowd::none
+                                      ? get_nearness(light.position, other.position, light.radius)
+                                      : 0;
+                       });
+    const std::vector<c_draw_spot_light*> spot_lights =
+        keep_prominent_lights(set.spot_lights, max_spot_lights,
+                              [&](const c_draw_spot_light& light)
+                              { return vec3_distance(light.position, eye) / std::max(light.range, 0.01f); });
+    limit_light_in_air(spot_lights,
+                       [&](const c_draw_spot_light& light, const c_draw_spot_light& other)
+                       {
+                           return get_nearness(light.position, other.position, light.range) *
+                                  std::max(vec3_dot(light.direction, other.direction), 0.0f);
+                       });
     uint32_t shadow_map = 0;
-    for (c_draw_spot_light* const light :
-         keep_prominent_lights(set.spot_lights, max_spot_lights,
-                               [&](const c_draw_spot_light& light)
-                               { return vec3_distance(light.position, eye) / std::max(light.range, 0.01f); }))
+    for (c_draw_spot_light* const light : spot_lights)
         light->shadow_map = shadow_map++;
 
     constexpr double largest = std::numeric_limits<double>::max();

@@ -231,6 +231,38 @@ TEST(renderer, draws_only_the_nearest_of_many_lights)
     EXPECT_LT(*shadow_maps.rbegin(), c_renderer::max_spot_lights);
 }
 
+// In fog, 64 searchlights hid everything around in white.
+TEST(renderer, many_lamps_together_light_the_air_like_three)
+{
+    const mm_platform platform;
+    const auto measure = [&](int count, float interval, bool has_opposite_directions)
+    {
+        c_draw_list_set set;
+        for (int i = 0; i < count; ++i)
+        {
+            const mm_vec3 position = {0, 0, 5 + interval * static_cast<float>(i)};
+            set.omni_lights.push_back({.position = position, .color = {1, 1, 1}, .radius = 10});
+            c_draw_spot_light& spot = set.spot_lights.emplace_back();
+            spot.position = position;
+            spot.bounds = {vec3d_init_from_vec3(position), vec3d_init_from_vec3(position)};
+            spot.range = 10;
+            spot.direction = {i % 2 && has_opposite_directions ? -1.0f : 1.0f, 0, 0};
+            spot.color = {4, 4, 4};
+        }
+        c_renderer().cull_draw_list_set(platform, set, {});
+        mm_vec2 sum; // of the point lights and the spot lights
+        for (int i = 0; i < count; ++i)
+            sum += {set.omni_lights[i].air_share, set.spot_lights[i].air_share};
+        return sum;
+    };
+    EXPECT_EQ(measure(3, 0, false), (mm_vec2{3, 3}));
+    const mm_vec2 heap = measure(30, 0, false), pair_of_heaps = measure(30, 0, true), row = measure(30, 5, false);
+    EXPECT_NEAR(heap.x, 3, 0.01);
+    EXPECT_NEAR(heap.y, 3, 0.01);
+    EXPECT_NEAR(pair_of_heaps.y, 6, 0.01);
+    EXPECT_EQ(row, (mm_vec2{30, 30}));
+}
+
 TEST(renderer_slow, box_covers_its_pixels_anywhere_in_the_world)
 {
     drawn_frame frame;
