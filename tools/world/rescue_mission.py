@@ -32,6 +32,7 @@ local NOTICE = 60 -- seconds in which those aboard can leave with it, once someb
 local PATIENCE_AT_SEA = 5 -- minutes in which players who have the survivor halve the way home, once others ask for a rescue
 local REST = 5 -- minutes after the boat at the dock was replaced, in which that boat isn't
 local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
+local NO_ROOM = "Other vehicles leave no room for a new boat within 100 m of the boat yard's dock."
 local CALL_PAUSE = 30 * 60 -- ticks between two calls for the same player's help, at least
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
@@ -69,6 +70,12 @@ end
 
 local function get_berth()
     return matrix.translation(YARD.x + BERTH.x, YARD.y, YARD.z + BERTH.z)
+end
+
+-- Returns whether a boat is where it was moored: in the berth or, if another vehicle was there, at `mooring`.
+local function is_moored(place, mooring)
+    return matrix.distance(place, get_berth()) < 20 or
+        mooring ~= nil and matrix.distance(place, matrix.translation(mooring.x, YARD.y, mooring.z)) < 20
 end
 
 -- Returns whether no vehicle is in the berth. Its lowest meter is below the sea level, so that rafts count.
@@ -165,31 +172,42 @@ local function tidy_up()
     end
 end
 
--- Removes `boat` and those of earlier missions from the berth, unless somebody is aboard those. They stay if another boat is in the
--- way of a new one. Returns whether there is room for it. Those aboard `boat` are put on the dock.
-local function clear_berth(boat)
-    local berth, boats, places, crew = get_berth(), {boat}, {}, {}
-    for _, left in ipairs(g_savedata.leftovers) do
-        if left.boat then table.insert(boats, left.boat) end
-    end
-    for _, id in ipairs(boats) do
+-- Returns the boats that a new one replaces, by id: `boat`, and those of earlier missions that were left at their mooring.
+local function list_replaced_boats(boat)
+    local found = {}
+    local function add(id, mooring)
         local place, exists = server.getVehiclePos(id)
-        if exists and matrix.distance(place, berth) < 20 and (id == boat or not next(list_players_aboard(place))) then
-            places[id] = place
-            if id == boat then crew = list_players_aboard(place) end
-            server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
+        local crew = exists and list_players_aboard(place)
+        if exists and (id == boat or is_moored(place, mooring) and not crew[1]) then found[id] = {place = place, crew = crew} end
+    end
+    if boat then add(boat) end
+    for _, left in ipairs(g_savedata.leftovers) do
+        if left.boat then add(left.boat, left.mooring) end
+    end
+    return found
+end
+
+-- Those aboard are put on the dock.
+local function remove_boats(boats)
+    for id, old in pairs(boats) do
+        for i, player in ipairs(old.crew) do
+            server.setPlayerPos(player.id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + BERTH.z + i % 16))
         end
-    end
-    local is_clear = is_berth_clear()
-    for i, player in ipairs(is_clear and crew or {}) do
-        server.setPlayerPos(player.id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + BERTH.z + i % 16))
-    end
-    for id, place in pairs(places) do
-        if is_clear then server.despawnVehicle(id, true) else server.setVehiclePos(id, place) end
+        server.despawnVehicle(id, true)
     end
     for i = #g_savedata.leftovers, 1, -1 do
-        if is_clear and places[g_savedata.leftovers[i].boat or 0] then table.remove(g_savedata.leftovers, i) end
+        if boats[g_savedata.leftovers[i].boat or 0] then table.remove(g_savedata.leftovers, i) end
     end
+end
+
+-- Removes the boats if the berth is free without them, and returns whether it is.
+local function clear_berth(boats)
+    for id in pairs(boats) do
+        server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
+    end
+    local is_clear = is_berth_clear()
+    for id, old in pairs(is_clear and {} or boats) do server.setVehiclePos(id, old.place) end
+    if is_clear then remove_boats(boats) end
     return is_clear
 end
 
@@ -198,8 +216,23 @@ local function tie_up(mission)
     mission.ropes = "waiting"
     for name, cleat in pairs(mission.cleats) do
         local x, y, z = table.unpack(MOORINGS[name].boat)
-        server.spawnVehicleRope(mission.boat, x, y, z, cleat, 0, 0, 0, MOORINGS[name].length, 0)
+        local length = MOORINGS[name].length + (mission.mooring and mission.mooring.distance or 0)
+        server.spawnVehicleRope(mission.boat, x, y, z, cleat, 0, 0, 0, length, 0)
     end
+end
+
+-- Ties the new boat up in the berth or, if another vehicle is there, in the nearest free place. So nobody can keep the rescue boat
+-- from players who have no other. Returns false if there is no free place either.
+local function moor(mission, is_berth_free)
+    mission.mooring = nil
+    if not is_berth_free then
+        local berth = (server.getVehiclePos(mission.boat))
+        local has_moved, place = server.setVehiclePosSafe(mission.boat, matrix.multiply(matrix.translation(0, 0, -1), berth))
+        if not has_moved then return false end
+        mission.mooring = {x = place[13], z = place[15], distance = matrix.distance(place, berth)}
+    end
+    tie_up(mission)
+    return true
 end
 
 -- Ties the boat up again after clear_berth has put it back. This waits until the boat is unloaded: between loaded vehicles, a
@@ -230,7 +263,8 @@ local function show_markers(peer)
     server.addMapObject(peer, mission.goal or mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
         ADVICE .. " Then bring them " .. GOAL .. '. If your boat is lost, type "?rescue" for a new one.')
     if next(mission.cleats) then -- The map shows a vehicle's name only below the pointer.
-        server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
+        local place = mission.mooring or {x = YARD.x + BERTH.x, z = YARD.z + BERTH.z}
+        server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", place.x, place.z)
     end
     if not mission.goal then return end
     server.addMapObject(peer, mission.marker, 0, 4, YARD.x, YARD.z, 0, 0, 0, 0, "Boat Yard", GOAL_RADIUS,
@@ -248,22 +282,34 @@ local function remove_markers(mission)
     server.removeMapID(EVERYONE, mission.marker)
 end
 
+-- Returns where the boat is waiting.
+local function describe_mooring(mission)
+    if not mission.mooring then return "at the boat yard's dock" end
+    local dock = matrix.translation(YARD.x + DOCK_EDGE, YARD.y, YARD.z + BERTH.z)
+    return describe_way(dock, matrix.translation(mission.mooring.x, YARD.y, mission.mooring.z)) ..
+        "the boat yard's dock, where another vehicle is in its place"
+end
+
 local function announce_mission(reader, has_boat, has_old_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
     local later = reward < REWARD and ", and more later, up to $" .. REWARD or ""
     server.notify(reader, "Person overboard", (has_old_boat and
-        'The boat of the last rescue is still in use. For a new one, leave it and type "?rescue".' or has_boat and "A boat is waiting at the boat yard's dock. It casts off by itself." or
+        'The boat of the last rescue is still in use. For a new one, leave it and type "?rescue".' or has_boat and
+        "A boat is waiting " .. describe_mooring(mission) .. ". It casts off by itself." or
         "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
 
--- Removes a boat of an earlier mission from the leftovers, and returns its id. At the berth may also be somebody's own boat.
-local function take_boat_at_berth()
+-- Gives the mission a boat of an earlier one that is still moored and isn't in `ignored`. Returns whether there is one.
+local function take_old_boat(mission, ignored)
     for i, left in ipairs(g_savedata.leftovers) do
-        if left.boat and matrix.distance(server.getVehiclePos(left.boat), get_berth()) < 20 then
-            return table.remove(g_savedata.leftovers, i).boat
+        if left.boat and not ignored[left.boat] and is_moored(server.getVehiclePos(left.boat), left.mooring) then
+            table.remove(g_savedata.leftovers, i)
+            mission.boat, mission.mooring = left.boat, left.mooring
+            return true
         end
     end
+    return false
 end
 
 -- By peer: the play time until which "?rescue" replaces the boat at the dock. The mission has the other times, which have to survive a
@@ -276,7 +322,8 @@ local function start_mission()
     if g_savedata.mission then return end
     offers = {}
     tidy_up()
-    local is_berth_free = clear_berth()
+    local old_boats = list_replaced_boats()
+    local is_berth_free = clear_berth(old_boats)
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
@@ -285,18 +332,20 @@ local function start_mission()
     end
     server.setObjectPos(g_savedata.mission.survivor,
         matrix.translation(YARD.x + math.random(-160, 40), YARD.y + 0.5, YARD.z - math.random(260, 380)))
-    if is_berth_free then
-        tie_up(g_savedata.mission)
+    local mission, new_boat = g_savedata.mission, g_savedata.mission.boat
+    local has_old_boat = not is_berth_free and take_old_boat(mission, old_boats) -- with somebody aboard
+    if not has_old_boat and moor(mission, is_berth_free) then
+        if not is_berth_free then remove_boats(old_boats) end
     else
-        cast_off(g_savedata.mission)
-        server.despawnVehicle(g_savedata.mission.boat, true) -- the one that is there will do
-        g_savedata.mission.boat = take_boat_at_berth()
+        cast_off(mission)
+        server.despawnVehicle(new_boat, true)
+        if not has_old_boat and not take_old_boat(mission, {}) then mission.boat = nil end
     end
     -- Typing "?rescue" pays no more for each minute than waiting does.
     local skipped = math.max((g_savedata.rest or 0) - (FULL_PAY - PAUSE), 0)
     g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * skipped / PAUSE)
     show_markers(EVERYONE)
-    announce_mission(EVERYONE, true, not is_berth_free and g_savedata.mission.boat)
+    announce_mission(EVERYONE, mission.boat ~= nil, has_old_boat)
 end
 
 """ + PAY_FUNCTION + CREDIT_FUNCTION + """
@@ -306,7 +355,7 @@ local function end_mission(title, text, is_saved)
     remove_markers(mission)
     cast_off(mission)
     table.insert(g_savedata.leftovers, {survivor = mission.survivor, is_saved = is_saved})
-    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
+    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat, mooring = mission.mooring}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
     if is_saved then g_savedata.rest = FULL_PAY end -- ticks until every rescue pays in full
@@ -335,11 +384,11 @@ end
 local function is_boat_abandoned(mission, peer)
     local berth, place = get_berth(), (server.getVehiclePos(mission.boat))
     local survivor = (server.getObjectPos(mission.survivor))
-    if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
-    if mission.boat_request and get_play_time() >= mission.boat_request + REST * 60 then return is_berth_clear() end
+    if is_moored(place, mission.mooring) or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
+    if mission.boat_request and get_play_time() >= mission.boat_request + REST * 60 then return true end
     if is_boat_used(place, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
-    return is_berth_clear() and not (is_player_near(survivor, 100) and is_player_near(place, 100))
+    return not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
 
 -- Returns the accounts of those who have been with the survivor since somebody found them.
@@ -382,7 +431,7 @@ local function give_up_mission()
     remove_markers(mission)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
-    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
+    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat, mooring = mission.mooring}) end
     g_savedata.mission = nil
 end
 
@@ -406,28 +455,33 @@ local function watch_boat(mission)
         'To leave it and get a new one, press Enter and type "?rescue". The survivor stays, unless they are far from the yard and alone.', 7)
 end
 
--- Replaces a boat that is lost or abandoned, and leaves the survivor with its crew. Returns whether the berth was free for the
--- new one, and whether the old one is still there, which tidy_up removes later.
+-- Replaces a boat that is lost or abandoned, and leaves the survivor with its crew. Returns whether there was room for the new one,
+-- and whether the old one is still there, which tidy_up removes later.
 local function replace_boat()
     local mission = g_savedata.mission
-    local place, exists = server.getVehiclePos(mission.boat or 0)
-    local is_at_berth = exists and matrix.distance(place, get_berth()) < 20
+    local old = {boat = mission.boat, cleats = mission.cleats, survivor = mission.survivor, mooring = mission.mooring}
+    local place, exists = server.getVehiclePos(old.boat or 0)
+    local was_moored = exists and is_moored(place, old.mooring)
+    local had_ropes = was_moored and (old.mooring or matrix.distance(place, get_berth()) < MOORED_RADIUS)
     tidy_up()
-    if not clear_berth(is_at_berth and mission.boat or nil) then
-        local is_moored = is_at_berth and matrix.distance(place, get_berth()) < MOORED_RADIUS
-        if is_moored and mission.ropes ~= "waiting" then mission.ropes = "lost" end
+    local old_boats = list_replaced_boats(was_moored and old.boat or nil)
+    local is_berth_free = clear_berth(old_boats)
+    mission.cleats = {}
+    local has_spawned = server.spawnNamedAddonLocation("Rescue")
+    if has_spawned and mission.survivor ~= old.survivor then server.despawnObject(mission.survivor, true) end
+    mission.survivor = old.survivor
+    if not has_spawned or not moor(mission, is_berth_free) then
+        for _, cleat in pairs(mission.cleats) do server.despawnVehicle(cleat, true) end
+        if has_spawned then server.despawnVehicle(mission.boat, true) end
+        mission.boat, mission.cleats, mission.mooring = old.boat, old.cleats, old.mooring
+        if had_ropes and mission.ropes ~= "waiting" then mission.ropes = "lost" end
         return false
     end
-    cast_off(mission)
-    local is_left = exists and not is_at_berth
-    if is_left then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
-    local survivor = mission.survivor
-    mission.boat, mission.height, mission.is_loss_known, mission.boat_request = nil, nil, nil, nil
-    if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
-        server.despawnObject(mission.survivor, true)
-    end
-    mission.survivor = survivor
-    tie_up(mission)
+    for _, cleat in pairs(old.cleats) do server.despawnVehicle(cleat, true) end
+    if not is_berth_free then remove_boats(old_boats) end
+    local is_left = exists and not was_moored
+    if is_left then table.insert(g_savedata.leftovers, {boat = old.boat}) end
+    mission.height, mission.is_loss_known, mission.boat_request = nil, nil, nil
     remove_markers(mission)
     show_markers(EVERYONE)
     return true, is_left
@@ -438,12 +492,11 @@ end
 -- about it, so it happens only once in a while.
 local function replace_boat_at_dock(mission, peer)
     local place, now = server.getVehiclePos(mission.boat), get_play_time()
-    if matrix.distance(place, get_berth()) >= 20 then
+    if not is_moored(place, mission.mooring) then
         if matrix.distance(server.getPlayerPos(peer), place) < 10 then return false, "" end
         mission.boat_request = mission.boat_request or now
         local minutes = math.ceil((mission.boat_request - now) / 60) + REST
-        return false, minutes > 0 and " If it is still in use in " .. minutes .. ' min, type "?rescue" for a new one.' or
-            " Another boat is in the way of a new one."
+        return false, " If it is still in use in " .. minutes .. ' min, type "?rescue" for a new one.'
     end
     if now < (mission.rest_end or 0) then
         return false, " It is a replacement. The next one can come in " .. math.ceil((mission.rest_end - now) / 60) .. " min."
@@ -463,7 +516,7 @@ local function replace_boat_at_dock(mission, peer)
     end
     if (offers[peer] or 0) > now and seconds == 0 and (others[1] or not is_aboard) then
         offers = {}
-        if not replace_boat() then return false, " Another boat is in the way of a new one." end
+        if not replace_boat() then return false, " " .. NO_ROOM end
         mission.rest_end = now + REST * 60
         return true
     end
@@ -489,18 +542,19 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     elseif g_savedata.mission and is_boat_lost(g_savedata.mission) then
         local is_replaced, is_left = replace_boat()
         return server.notify(peer, "Rescue", is_replaced and
-            "A new boat is waiting at the boat yard's dock. The map can take you there." ..
+            "A new boat is waiting " .. describe_mooring(g_savedata.mission) .. ". The map can take you there." ..
             (is_left and " The old one disappears when nobody is within 1 km." or "") or
-            "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
+            NO_ROOM .. " Use one of them, or move it and try again.", 0)
     elseif g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
-        replace_boat()
+        if not replace_boat() then return server.notify(peer, "Rescue", NO_ROOM, 0) end
         return server.notify(EVERYONE, "Rescue boat replaced", "The old one was out of reach, and disappears " ..
-            "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
+            "when nobody is within 1 km. A new one is waiting " .. describe_mooring(g_savedata.mission) .. ". The survivor stays.", 0)
     end
     if g_savedata.mission then
         local is_replaced, offer = replace_boat_at_dock(g_savedata.mission, peer)
         if is_replaced then
-            return server.notify(EVERYONE, "Rescue boat replaced", "A new one is waiting at the boat yard's dock.", 0)
+            return server.notify(EVERYONE, "Rescue boat replaced", "A new one is waiting " ..
+                describe_mooring(g_savedata.mission) .. ".", 0)
         end
         local hint = describe_boat(g_savedata.mission) .. offer
         if companion then

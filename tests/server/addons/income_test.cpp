@@ -161,6 +161,22 @@ TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
     EXPECT_EQ(evaluate("matrix.distance(getObjectPos(g_savedata.delivery.crates[1]), at(2.4, 3, -24)) < 5"), "true");
 }
 
+TEST_F(income_slow, new_crates_are_not_inside_a_vehicle_on_the_dock)
+{
+    place_vehicle(part("01_block", 0));
+    run("setVehiclePos(v, at(2.4, 2.4, -25)) setPlayerPos(1, at(0, 3, -15))");
+    session.run(5);
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    start("default_cargo");
+    run("command('?cargo')");
+    session.run(5);
+    for (const auto& [crate, z] : {std::pair{"1", "-23.5"}, {"2", "-26.5"}, {"3", "-28"}})
+        EXPECT_EQ(evaluate(std::string("matrix.distance(getObjectPos(g_savedata.delivery.crates[") + crate +
+                           "]), at(2.4, 2.4, " + z + ")) < 0.5"),
+                  "true")
+            << crate;
+}
+
 // Storms washed them away, and players near the dock got no new ones.
 TEST_F(income_slow, crates_stay_on_the_dock_in_a_storm_until_somebody_takes_them)
 {

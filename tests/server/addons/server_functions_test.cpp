@@ -876,8 +876,11 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     run("obstacle = spawnAddonVehicle(at(0, 0, 0), getAddonIndex('Rescue'), 3)"); // a post, as low as a raft
     run("setVehiclePos(obstacle, at(-8, 0, -51.95))");
     ASSERT_TRUE(wait_for("getVehicleSimulating(obstacle)"));
+    mm_aabb& obstacle_bounds =
+        scene.local_vehicles->find_vehicle(std::stoul(evaluate("obstacle")))->bodies[0]->local_bounds;
+    obstacle_bounds = {{-150, -9, -150}, {150, 9, 150}};
     EXPECT_FALSE(has_new_boat(beside_boat));
-    EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way"));
+    EXPECT_THAT(get_note(), HasSubstr("leave no room"));
     EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true") << "it isn't removed for nothing";
     const uint32_t boat = std::stoul(evaluate("boat"));
     const auto count_ropes = [&]
@@ -892,10 +895,20 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_FALSE(has_new_boat(beside_boat));
     session.run(120);
-    EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way")) << "and not that ropes came off";
+    EXPECT_THAT(get_note(), HasSubstr("leave no room")) << "and not that ropes came off";
+    obstacle_bounds = {{-5, -2, -5}, {5, 2, 5}};
+    const auto is_near_berth = [&](const char* const distance)
+    { return evaluate(std::string("matrix.distance(getVehiclePos(boat), at(-8, 0, -54)) < ") + distance) == "true"; };
+    EXPECT_FALSE(has_new_boat(beside_boat));
+    EXPECT_TRUE(has_new_boat(beside_boat)) << "beside the other vehicle";
+    EXPECT_FALSE(is_near_berth("5"));
+    EXPECT_THAT(get_note(), HasSubstr("where another vehicle is in its place"));
+    session.run(5 * 3600);
+    EXPECT_TRUE(is_near_berth("40")) << "it is moored";
     run("despawnVehicle(obstacle, true)");
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
+    EXPECT_TRUE(is_near_berth("5"));
     for (int i = 0; i < 3; ++i)
         EXPECT_FALSE(has_new_boat(beside_boat)) << "everybody reads about it";
     EXPECT_THAT(get_note(), HasSubstr("It is a replacement. The next one can come in 5 min."));

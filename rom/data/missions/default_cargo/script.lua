@@ -22,6 +22,7 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
 local ARMS_LENGTH = 5 -- meters between a crate and who carries it, at most, even if they run
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
+local CRATE_PLACES = 11 -- on the dock, from its inner end to the first mooring post
 local BOAT_RADIUS = 8 -- meters around the rescue boat's middle in which crates may be on it
 local STORM = 0.7 -- the wind with which waves may reach them
 local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid for
@@ -378,6 +379,17 @@ local function give_up_lost_crates(peer)
     return answer
 end
 
+-- Returns the places on the dock for new crates: the first ones where no vehicle would enclose them, as long as there are enough.
+local function find_crate_places()
+    local found = {}
+    for i = 1, CRATE_PLACES do
+        local missing = CRATES - #found
+        local is_last_chance = CRATE_PLACES - i < missing
+        if missing > 0 and (is_last_chance or server.isLocationClear(get_crate_place(i), 1, 1, 1)) then table.insert(found, i) end
+    end
+    return found
+end
+
 local function start_delivery(replaces_lost_crates)
     if g_savedata.delivery then return end
     g_savedata.countdown = PAUSE
@@ -397,9 +409,9 @@ local function start_delivery(replaces_lost_crates)
     end
     local stop = stops[chosen]
     local crates, waiting = {}, {}
-    for i = 1, CRATES do
-        crates[i] = server.spawnObject(get_crate_place(i), CRATE)
-        waiting[crates[i]] = i
+    for i, place in ipairs(find_crate_places()) do
+        crates[i] = server.spawnObject(get_crate_place(place), CRATE)
+        waiting[crates[i]] = place
         server.setCharacterTooltip(crates[i], "Crate") -- as the messages call it
     end
     g_savedata.delivery = {marker = server.getMapID(), name = stop.name, x = stop.x, y = stop.y, z = stop.z, reward = stop.reward,
