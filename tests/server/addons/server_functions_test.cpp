@@ -922,6 +922,28 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
 }
 
+TEST_F(server_functions_on_islands_slow, every_rescue_has_one_new_boat_while_another_vehicle_is_in_the_berth)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    run("setPlayerPos(1, at(0, 4, -30)) obstacle = spawnAddonVehicle(at(0, 0, 0), getAddonIndex('Rescue'), 3)");
+    run("setVehiclePos(obstacle, at(-8, 0, -51.95))");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(obstacle)"));
+    const auto get = [&](const char* const name)
+    { return test_addon::evaluate(mission.script, std::string("g_savedata.mission.") + name); };
+    for (int i = 0; i < 3; ++i)
+    {
+        run("old = " + get("boat") + " setObjectPos(" + get("survivor") + ", at(0, 4, 3))"); // the end of this rescue
+        session.run(5);
+        test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 1, false, false, '?rescue')");
+        EXPECT_THAT(std::string(last_event<c_server_to_client_event_add_hud_notification>().message.view()),
+                    HasSubstr("where another vehicle is in its place"));
+        run("boat = " + get("boat"));
+        ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+        EXPECT_EQ(evaluate("boat ~= old, exists(getVehiclePos(old))"), "true false") << i;
+    }
+    EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
+}
+
 // One player ended all rescues by staying in the rescue boat, or at sea with the survivor in their arms.
 TEST_F(server_functions_on_islands_slow, nobody_keeps_others_from_the_rescue_boat_or_from_new_rescues)
 {
