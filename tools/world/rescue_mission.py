@@ -25,6 +25,7 @@ local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wa
 local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
 local FIRST_AID_KIT, SLOTS = 11, 9 -- an item, and the slots that players carry items in
 local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are between waves
+local WAVE_TIME = 6 * 60 * 60 -- ticks; a tsunami or whirlpool ends sooner
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
 local OFFER_TIME = 60 -- seconds in which "?rescue" replaces the boat at the dock, after a first one has said so
@@ -447,7 +448,8 @@ local function watch_boat(mission)
     if not mission.boat then return end
     if server.getVehicleSimulating(mission.boat) then
         local height = mission.height or 0
-        mission.height = height + (server.getVehiclePos(mission.boat)[14] - height) / AVERAGE_TIME
+        local is_lifted = (g_savedata.wave or 0) > 0 -- or lowered, though it floats
+        mission.height = is_lifted and 0 or height + (server.getVehiclePos(mission.boat)[14] - height) / AVERAGE_TIME
     end
     if mission.is_loss_known or not is_boat_lost(mission) then return end
     mission.is_loss_known = true
@@ -645,6 +647,9 @@ end
 
 function onPlayerLeave(account, name, peer) get_advised()[peer], last_health[peer], offers[peer] = nil, nil, nil end
 
+function onTsunami() g_savedata.wave = WAVE_TIME end
+function onWhirlpool() g_savedata.wave = WAVE_TIME end
+
 function onTick()
     ticks = ticks + 1
     if ticks % 60 == 0 then
@@ -658,6 +663,7 @@ function onTick()
     if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
     g_savedata.rest = math.max((g_savedata.rest or 0) - 1, 0) -- also while nobody plays
+    g_savedata.wave = math.max((g_savedata.wave or 0) - 1, 0)
     if not mission then
         if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
         if g_savedata.countdown <= 0 then start_mission() end

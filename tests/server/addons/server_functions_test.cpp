@@ -1172,7 +1172,13 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     ASSERT_TRUE(wait_for("getVehiclePos(boat)[14] < -1.5"));
     session.run(60);
     EXPECT_NE(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat lost");
-    run("setWeather(0, 0, 0)");
+    run("setWeather(0, 0, 0) setVehiclePos(boat, wreck) spawnTsunami(at(s.x, s.y, s.z - 800), 0.1)");
+    ASSERT_TRUE(wait_for("getVehiclePos(boat)[14] > 3"));
+    session.run(1800);
+    EXPECT_NE(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat lost");
+    run("cancelGerstner()");
+    ASSERT_TRUE(wait_for("getVehiclePos(boat)[14] < 0.5"));
+    test_addon::evaluate(mission.script, "(function() g_savedata.wave = 0 end)()");
 
     // The crew loses the boat and swims with the survivor.
     const struct
