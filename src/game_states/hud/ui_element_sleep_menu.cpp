@@ -29,6 +29,7 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
     };
     wake_button = add_button("wake", e_text::wake, wake_action, -inset);
     sleep_button = add_button("snooze", e_text::sleep, sleep_action, -inset - ui_size::button);
+    sleep_hint_back = &add<c_ui_element_capsule>(ui, {0, 0.1f}, {size.x, ui_size::row}, top, ui_color::backdrop);
     sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top, "",
                                          ui_look::plain(centre, ui_color::orange));
     const float x = time_and_date->size.x + inset;
@@ -56,7 +57,8 @@ void c_ui_element_sleep_menu::update_sleep_hint(mm_ui_draw_context& ui)
 {
     const mm_string state = is_sleeping ? "You are asleep" : "Click the moon to sleep";
     sleep_hint->set_text(ui, needs_others ? state + " " + get_localized_text(e_text::all_players_must_sleep) : state);
-    sleep_hint->is_visible = needs_others || !is_sleeping;
+    sleep_hint_back->set_width(sleep_hint->get_text_width() + ui_size::row);
+    sleep_hint->is_visible = sleep_hint_back->is_visible = needs_others || !is_sleeping;
 }
 
 void c_ui_element_sleep_menu::update_key_prompt(mm_ui_draw_context& ui)

@@ -3,6 +3,7 @@
 
 #include "ui/widgets/ui_element_composite_ext.h"
 
+class c_ui_element_capsule;
 class c_ui_element_point_button;
 class c_ui_element_text;
 class c_ui_element_text_icon_button;
@@ -29,6 +30,7 @@ private:
 
     const uint32_t wake_action, sleep_action;
     c_ui_element_text* key_prompt = nullptr;
+    c_ui_element_capsule* sleep_hint_back = nullptr;
     bool is_sleeping = false, needs_others = false;
 };
 

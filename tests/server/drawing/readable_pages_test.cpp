@@ -443,13 +443,12 @@ TEST_P(readable_pages_slow, play)
     play([&] { in_game.player_list->is_visible = true; });
     check("players", ui);
     play([&] { in_game.player_list->is_visible = false; });
-    for (mm_ui_element* const menu :
-         std::initializer_list<mm_ui_element*>{in_game.sleep_menu, in_game.incapacitated_menu})
-    {
-        play([&] { menu->is_visible = true; });
-        check(menu == in_game.sleep_menu ? "sleep" : "incapacitated", ui);
-        play([&] { menu->is_visible = false; });
-    }
+    show(c_event_logic_to_game_set_is_in_bed{true});
+    check("sleep", ui);
+    show(c_event_logic_to_game_set_is_in_bed{false});
+    play([&] { in_game.incapacitated_menu->is_visible = true; });
+    check("incapacitated", ui);
+    play([&] { in_game.incapacitated_menu->is_visible = false; });
     play([&] { simulation.photo_mode_active = true; });
     for (uint32_t page = 0; page < c_ui_photo_mode::page_count; ++page)
         check("photo_" + std::to_string(page), ui,
@@ -462,8 +461,9 @@ TEST_P(readable_pages_slow, play)
     g_is_gamepad_used = true; // Its buttons have longer names.
     check("photo_gamepad", ui);
     play([&] { simulation.photo_mode_active = false; });
-    check("sleep_gamepad", ui, [&] { in_game.sleep_menu->is_visible = true; });
-    play([&] { in_game.sleep_menu->is_visible = false; });
+    show(c_event_logic_to_game_set_is_in_bed{true});
+    check("sleep_gamepad", ui);
+    show(c_event_logic_to_game_set_is_in_bed{false});
     show(std::move(inventory));
     check("hud_gamepad", in_game.hud_root);
 }
