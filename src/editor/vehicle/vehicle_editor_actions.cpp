@@ -322,8 +322,12 @@ void c_vehicle_editor::load()
         message = describe_size_limit(*loaded);
         return set_page(e_editor_page::load_error);
     }
-    if (!pages_use_grid && !autosave()) // after reading, because the loaded file may be the autosave
-        return;
+    if (!pages_use_grid)
+    {
+        grid.return_cut();
+        if (!autosave()) // after reading, because the loaded file may be the autosave
+            return;
+    }
     overlapping_components = std::move(overlapping);
     missing_components = std::move(missing);
     if (pages_use_grid)
@@ -456,6 +460,7 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
             refresh_grid();
             break;
         case id::new_vehicle:
+            grid.return_cut();
             if (!autosave())
                 break;
             put_away_vehicle();

@@ -1532,6 +1532,11 @@ TEST_F(vehicle_editor, cut_parts_that_were_not_pasted_return_to_their_place)
             {editor.document.add(create_vehicle_component(*library.find_definition("01_block"), {voxel}, 1), {})});
     };
     const auto cancel = [&] { EXPECT_TRUE(editor.cancel()); };
+    const auto load_autosave = [&]
+    {
+        editor.load_path = "data/vehicles/tmp/autosave.xml";
+        editor.handle_action(action::load);
+    };
     const struct
     {
         const char* description;
@@ -1550,6 +1555,11 @@ TEST_F(vehicle_editor, cut_parts_that_were_not_pasted_return_to_their_place)
         {"place taken", [&] { add_block(left); }, cancel, {left, right}},
         {"editor left", [&] { add_block(other); }, [&] { editor.handle_action(action::exit); }, {left, right, other}},
         {"player died", [&] { add_block(other); }, [&] { editor.leave(); }, {left, right, other}},
+        {"new vehicle, then back",
+         [] {},
+         [&] { editor.handle_action(action::new_vehicle), load_autosave(); },
+         {left, right}},
+        {"another loaded, then back", [] {}, [&] { load_autosave(), load_autosave(); }, {left, right}},
     };
     for (const auto& row : cases)
     {
