@@ -519,6 +519,10 @@ TEST_F(interaction, held_axis_ends_on_the_server_as_the_list_of_controls_says)
     press({character_button_down}, 60);
     EXPECT_EQ(player.seat_controls, idle);
     EXPECT_EQ(seat.axis_trims[1], 0);
+    press({character_button_trim, character_button_up}, 30);
+    EXPECT_EQ(player.seat_controls, "[w/s] Throttle\n<1>Trimmed: [lalt] + opposite key takes it back<0>");
+    press({character_button_trim, character_button_down}, 30);
+    EXPECT_EQ(player.seat_controls, idle);
 }
 
 TEST_F(interaction, seat_without_labeled_controls_lists_what_is_linked)

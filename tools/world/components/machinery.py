@@ -174,7 +174,8 @@ def make_power_train():
          "backward while Shift is on, set Ratio (On) to Reverse 1:1.", 0, 80,
          [*ends, node_in(ON_OFF, "Shift", "Selects Ratio (On) in place of Ratio (Off).")], block(),
          tags="transmission,reverse")
-    part("clutch", "Clutch", "Joins two shafts gradually. An engine behind it can run on while the wheels stand still.", 1, 50,
+    part("clutch", "Clutch", "Joins two shafts gradually. An engine behind it can run on while the wheels stand still. "
+         "On a seat's axis, it takes a second to let go: raise the axis's Sensitivity if braking stalls the engine.", 1, 50,
          [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")],
          housing([ORIGIN]).add_cylinder(ORIGIN, 2, 0.12, 0.05, DARK))
     part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,

@@ -197,8 +197,10 @@ mm_string c_scene_vehicle_component_seat::get_trim_hint(bool use_names) const
     }
     if (centering.empty())
         return {};
-    return format_hint("+ " + (is_any_incremental ? centering : "key") + ": it stays",
-                       get_action_prompt(action_trim, use_names));
+    const mm_string prompt = get_action_prompt(action_trim, use_names);
+    if (is_trimmed())
+        return "<1>Trimmed: " + format_hint("+ opposite key takes it back", prompt) + "<0>";
+    return format_hint("+ " + (is_any_incremental ? centering : "key") + ": it stays", prompt);
 }
 
 mm_string c_scene_vehicle_component_seat::get_label(uint32_t control) const

@@ -70,16 +70,20 @@ struct c_seat_controls
     bool is_trigger_on() const { return is_hotkey_on(hotkey_count); }
     // Returns whether a trim holds an axis, such as a throttle, and doesn't only correct it.
     bool holds_axis() const { return std::ranges::any_of(axis_trims, is_holding); }
-    // Returns the switches that stay on without being held, in the order of switch_states, and then holds_axis.
+    bool is_trimmed() const { return std::ranges::any_of(axis_trims, is_noticeable); }
+    // Returns the switches that stay on without being held, in the order of switch_states, and then holds_axis and
+    // is_trimmed.
     uint64_t get_latched_switches() const
     {
-        return (switch_states & get_toggles()) | uint64_t{holds_axis()} << (hotkey_count + 1);
+        return (switch_states & get_toggles()) | uint64_t{holds_axis()} << (hotkey_count + 1) |
+               uint64_t{is_trimmed()} << (hotkey_count + 2);
     }
 
     uint64_t previous_switch_inputs = 0; // without direct_input; a toggle flips when its input goes on
 
 private:
     static bool is_holding(float trim) { return std::abs(trim) >= 0.5f; }
+    static bool is_noticeable(float trim) { return std::abs(trim) >= 0.05f; }
     void release_countered_trim(uint32_t axis);
     uint64_t get_toggles() const; // the switches in toggle mode
 };
