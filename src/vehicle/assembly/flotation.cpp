@@ -1,5 +1,6 @@
 #include "vehicle/assembly/flotation.h"
 
+#include "foundation/math/geometry.h"
 #include "foundation/math/transforms.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/hull/hull_forces.h"
@@ -193,30 +194,76 @@ mm_mat4d find_resting_turn(const floating_group& group, mm_mat4d turn)
     return turn;
 }
 
-// A group that is launched level swings past the tilt at which it could rest. If the swing takes it so far that the
-// water turns it over, returns the turn at which that begins.
-std::optional<mm_mat4d> find_overturn(const floating_group& group, const mm_mat4d& resting_turn)
+// Returns how the group lies some seconds after it was released level above the sea, as on a workbench. The fall can
+// push a low deck under water, where nothing rights it. The group moves as one rigid body.
+mm_mat4d simulate_launch(const floating_group& group)
 {
-    constexpr double step = 0.05;       // radians
-    constexpr double kept_energy = 0.5; // drag takes the rest
-    const mm_vec3d up = resting_turn.columns[1].xyz;
-    const double sine = std::hypot(up.x, up.z), tilt = std::atan2(sine, up.y);
-    if (tilt < step)
-        return std::nullopt;
-    const mm_vec3d axis = {up.z / sine, 0, -up.x / sine};
-    double energy = 0; // per weight, in m
-    for (double angle = step / 2; angle < pi_f64; angle += step)
+    constexpr double release_height = 1; // of the design's origin, in m
+    constexpr double gravity = 10, seconds = 6, time_step = 1.0 / ticks_per_second;
+    mm_vec3d min = group.center_of_mass, max = min;
+    for (const floating_body& floating : group.bodies)
     {
-        const mm_mat4d turn = make_turn(axis, angle);
-        const mm_vec3d arm = get_lift_afloat(group, turn).center;
-        const double torque = vec3d_dot(axis, {-arm.z, 0, arm.x});
-        if (angle > tilt + step && torque > 0)
-            return turn;
-        energy += torque * step * (torque > 0 ? kept_energy : 1);
-        if (angle > tilt && energy < 0)
-            break;
+        for (const c_hull_tree_node& node : floating.body->simulation.volume_tree.nodes)
+        {
+            const mm_vec3d center = vec3d_init_from_vec3(node.center), half = vec3d_init_from_vec3(node.half_extents);
+            const mm_aabb box = aabb_transform(floating.transform, {center - half, center + half});
+            for (uint32_t axis = 0; axis < 3; ++axis)
+            {
+                min[axis] = std::min(min[axis], box.min[axis]);
+                max[axis] = std::max(max[axis], box.max[axis]);
+            }
+        }
     }
-    return std::nullopt;
+    const mm_vec3d half_size = (max - min) * 0.5;
+    const mm_vec3d squares = {half_size.x * half_size.x, half_size.y * half_size.y, half_size.z * half_size.z};
+    const mm_vec3d inertia =
+        mm_vec3d{squares.y + squares.z, squares.x + squares.z, squares.x + squares.y} * (group.mass / 3.0);
+
+    mm_mat4d turn = make_turn({0, 1, 0}, 0);
+    double height = group.center_of_mass.y + release_height;
+    mm_vec3d velocity, angular_velocity;
+    c_ocean_sample_grid water;
+    for (double time = 0; time < seconds; time += time_step)
+    {
+        c_hull_motion motion = {.linear_velocity = vec3_init_from_vec3d(velocity),
+                                .angular_velocity = vec3_init_from_vec3d(angular_velocity),
+                                .length = static_cast<float>(half_size.z * 2)};
+        mm_vec3d force = {0, -gravity * group.mass, 0}, torque;
+        water.make_flat(static_cast<float>(-height), {});
+        for (const floating_body& floating : group.bodies)
+        {
+            const c_vehicle_hull& hull = floating.body->simulation;
+            const mm_mat4d transform = turn * make_translation(-group.center_of_mass) * floating.transform;
+            motion.mass = floating.body->physics_mass;
+            motion.outer_area = hull.get_outer_area();
+            motion.center_of_mass = vec3_init_from_vec3d(mat4d_inverse(floating.transform) * group.center_of_mass);
+            c_hull_forces drag(motion, transform, nullptr);
+            walk_hull_tree(hull.face_tree, water, transform,
+                           [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
+                           { drag.add_faces(hull.face_tree.faces_of(node), wet, surface); });
+            drag.add_drag(vec3_init_from_vec3d(half_size));
+            force += drag.force;
+            torque += drag.torque;
+        }
+        const auto advance = [&]
+        {
+            const double speed = vec3d_length(angular_velocity);
+            return speed > 0 ? make_turn(angular_velocity / speed, speed * time_step) * turn : turn;
+        };
+        water.make_flat(static_cast<float>(-height - velocity.y * time_step), {});
+        const lift lifted = get_lift(group, advance(), water);
+        force.y += gravity * lifted.carried_mass;
+        torque += vec3d_cross(lifted.center, {0, gravity * lifted.carried_mass, 0});
+        velocity += force * (time_step / group.mass);
+        for (uint32_t axis = 0; axis < 3; ++axis)
+        {
+            const mm_vec3d& direction = turn.columns[axis].xyz;
+            angular_velocity += direction * (vec3d_dot(torque, direction) / inertia[axis] * time_step);
+        }
+        height += velocity.y * time_step;
+        turn = advance();
+    }
+    return turn;
 }
 
 struct rest
@@ -235,9 +282,8 @@ rest find_rest(const floating_group& group)
         return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < level ? capsized : upright;
     };
     mm_mat4d turn = find_resting_turn(group, make_turn({0.9, 0, 0.4}, 0.05));
-    if (const std::optional<mm_mat4d> overturn =
-            get_posture(turn) == upright ? find_overturn(group, turn) : std::nullopt)
-        turn = find_resting_turn(group, *overturn);
+    if (get_posture(turn) == upright)
+        turn = find_resting_turn(group, simulate_launch(group));
     return {get_posture(turn), turn};
 }
 
@@ -276,7 +322,7 @@ bool rolls_over_in_turns(const floating_group& group)
 std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_launched)
 {
     floating_group group = find_heaviest_group(design);
-    if (group.bodies.empty() || (group.propellers.empty() && !is_launched))
+    if (!(group.mass > 0) || (group.propellers.empty() && !is_launched))
         return std::nullopt;
     c_flotation result = {.has_propeller = !group.propellers.empty()};
     for (const floating_body& floating : group.bodies)

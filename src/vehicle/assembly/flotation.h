@@ -30,7 +30,7 @@ struct c_flotation
 };
 
 // Returns nothing unless the vehicle has a propeller for water or its workbench puts it into the sea. Looks only at the
-// heaviest of several parts that no joint connects. The posture is the one in which a vehicle comes to rest that is set
-// down level on a calm sea. Takes some milliseconds, and builds the hulls of the bodies, which mustn't be in the
-// world.
+// heaviest of several parts that no joint connects. The posture is the one in which a vehicle comes to rest that is
+// released level above a calm sea, at the height of a workbench. Takes about ten milliseconds, and builds the hulls of
+// the bodies, which mustn't be in the world.
 [[nodiscard]] std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_launched = false);

@@ -97,6 +97,18 @@ TEST_F(flotation, prediction_holds_in_the_water)
              .add("01_block", {1, 0, 0})
              .fill({-3, 1, 0}, {3, 1, 4}),
          false, capsized},
+        // It could float upright, but the fall pushes its deck under water.
+        {"low raft with a motor on a pylon",
+         vehicle_design()
+             .add("propeller", {0, 0, 3})
+             .add("motor_large", {0, 5, 3})
+             .add("aircraft_propeller", {0, 5, 2})
+             .turn("1,0,0,0,0,-1,0,1,0")
+             .add("battery_large", {0, 2, 7})
+             .add("seat", {0, 2, 12})
+             .fill({0, 2, 3}, {0, 4, 3})
+             .fill({-4, 1, 0}, {4, 1, 16}, "float_block"),
+         false, capsized},
     };
     for (const auto& each : cases)
     {
@@ -107,7 +119,7 @@ TEST_F(flotation, prediction_holds_in_the_water)
         EXPECT_EQ(predicted->posture, each.posture);
         EXPECT_EQ(predicted->is_tilted_by_tanks, each.is_tilted_by_tanks);
 
-        c_scene_vehicle& vehicle = spawn(each.design, {20, 0.5, 0});
+        c_scene_vehicle& vehicle = spawn(each.design, {20, 1, 0}); // as on a workbench
         tick(1800);
         const mm_mat4d& place = vehicle.bodies[0]->physics_object->transform;
         EXPECT_EQ(place.columns[3].xyz.y < -5, each.sinks);
