@@ -85,7 +85,7 @@ local function locate_gold()
     if not exists then return "" end
     local x, _, z = matrix.position(place)
     return string.format(". Gold and uranium are on the island at X %.0f, Y %.0f: build a ship that carries the truck there. " ..
-        "Run it onto the beach at full throttle until it stops, or the truck pushes it away", x, z)
+        "Run it onto the beach at full throttle and make the throttle stay, as the helm says, or the ship slides away", x, z)
 end
 
 function onPlayerJoin(account, name, peer)
