@@ -948,14 +948,7 @@ TEST_F(aboard, short_visitors_leave_no_body_and_return_to_their_place_on_a_boat_
         server.physics->set_impulse(hull, {0, 0, push * hull->mass}, {}, true);
     };
     ASSERT_TRUE(session.run_until([&] { return hull->transform.columns[3].xyz.z > mooring.z + 50; }, 1500));
-    simulated_machine& again = session.start_client(12);
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            scene_of(again).is_local_appearance_ready = true;
-            return is_playing(again);
-        },
-        3000));
+    simulated_machine& again = join(session, 12);
     session.run(60);
     EXPECT_EQ(own(again).ground.vehicle_id, id);
     EXPECT_LT(vec3d_distance(place_on_deck(session.server, visitor), place), 1.5);
@@ -1308,17 +1301,7 @@ TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gon
 {
     simulated_session session{60, 0, e_test_world::islands};
     const mm_vec3d sea = {-700, 0.5, -900}, deck = sea + mm_vec3d{1, 2, 0}, land = {0, 3, -43};
-    const auto start = [&](uint64_t account) -> simulated_machine&
-    {
-        simulated_machine& client = session.start_client(account);
-        EXPECT_TRUE(session.run_until(
-            [&]
-            {
-                shared_world::scene_of(client).is_local_appearance_ready = true;
-                return shared_world::is_playing(client);
-            }));
-        return client;
-    };
+    const auto start = [&](uint64_t account) -> simulated_machine& { return shared_world::join(session, account); };
     simulated_machine& ada = start(11);
     for (int round = 1; round <= 3; ++round)
     {

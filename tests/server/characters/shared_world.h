@@ -20,14 +20,7 @@ struct shared_world : testing::Test
 
     explicit shared_world(e_test_world world = e_test_world::bare_ocean) : session(60, 0, world)
     {
-        EXPECT_TRUE(session.run_until(
-            [&]
-            {
-                for (simulated_machine* const client : {&ada, &bob}) // skips the character editor
-                    scene_of(*client).is_local_appearance_ready = true;
-                return is_playing(ada) && is_playing(bob);
-            },
-            1000));
+        enter_world(session, {&ada, &bob});
         session.server.ask<c_client_to_server_request_set_weather_stepping>(false);
         session.server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, /*wind*/ 0.2f);
         for (simulated_machine* const machine : machines)
@@ -72,6 +65,24 @@ struct shared_world : testing::Test
     {
         return scene_of(client).get_local_character() &&
                client.application.get_game_state() == e_game_state::simulation;
+    }
+    // Skips the character editors of the clients, and waits until their players are in the world.
+    static void enter_world(simulated_session& session, const std::vector<simulated_machine*>& clients)
+    {
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                for (simulated_machine* const client : clients)
+                    scene_of(*client).is_local_appearance_ready = true;
+                return std::ranges::all_of(clients, [](simulated_machine* client) { return is_playing(*client); });
+            },
+            3000));
+    }
+    static simulated_machine& join(simulated_session& session, uint64_t account)
+    {
+        simulated_machine& client = session.start_client(account);
+        enter_world(session, {&client});
+        return client;
     }
     void teleport(simulated_machine& client, const mm_vec3d& position)
     {

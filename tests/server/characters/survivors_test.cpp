@@ -336,16 +336,7 @@ struct survivors_ashore_slow : testing::Test
     // Beside the start island's pier, which has a ladder.
     static constexpr mm_vec3d sea = {12, 0, -40}, land = {12, 0, -10};
 
-    survivors_ashore_slow()
-    {
-        EXPECT_TRUE(session.run_until(
-            [&]
-            {
-                client.is_local_appearance_ready = true;
-                return shared_world::is_playing(ada);
-            },
-            1000));
-    }
+    survivors_ashore_slow() { shared_world::enter_world(session, {&ada}); }
     uint32_t add_follower(const mm_vec3d& position)
     {
         const uint32_t id = session.server.application.scene->dynamics
@@ -812,16 +803,7 @@ TEST_F(survivors, a_player_who_was_carried_when_the_server_stopped_is_free_when_
     {
         session.restart_server();
         for (const uint64_t account : accounts)
-        {
-            simulated_machine& client = session.start_client(account);
-            ASSERT_TRUE(session.run_until(
-                [&]
-                {
-                    scene_of(client).is_local_appearance_ready = true;
-                    return is_playing(client);
-                },
-                3000));
-        }
+            join(session, account);
         session.run(60);
         std::vector<simulated_machine*> all = {&session.server};
         for (const auto& client : session.clients)

@@ -261,13 +261,7 @@ TEST_F(absent_players_slow, who_were_dropped_in_the_sea_return_ashore_and_learn_
 
         client = &session.start_client(11);
         const player_controls controls(session, *client);
-        ASSERT_TRUE(session.run_until(
-            [&]
-            {
-                scene_of(*client).is_local_appearance_ready = true;
-                return is_playing(*client);
-            },
-            3000));
+        enter_world(session, {client});
         session.run(30);
         EXPECT_EQ(vec3d_distance(own(*client).get_position(), target) > 100, is_dropped_at_sea);
         EXPECT_FALSE(own(*client).is_swimming());

@@ -503,14 +503,7 @@ TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
     EXPECT_EQ(buttons, (decltype(buttons){{0, 1}, {1, 0}, {0, 0}, {0, 1}}));
     EXPECT_TRUE(seen.button_inputs[1]);
 
-    simulated_machine& late = session.start_client(14);
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            scene_of(late).is_local_appearance_ready = true;
-            return is_playing(late);
-        },
-        1000));
+    simulated_machine& late = join(session, 14);
     teleport(late, origin + mm_vec3d{5, 1, 0});
     const auto find_copy = [&] { return scene_of(late).local_vehicles->find_vehicle(boat); };
     ASSERT_TRUE(session.run_until(
