@@ -57,14 +57,19 @@ template <class widgets> struct vehicle_panel_rig : widgets
     {
         fill_localization_table(this->platform.file_system);
         world.scene.tech_tree->load_definitions(this->platform.file_system); // names the research in this language
-        const std::string text = vehicle_design().add("01_block", {}).to_xml();
-        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        enter(vehicle_design().add("01_block", {}));
         panels.emplace(c_vehicle_editor_services{editor, microcontroller, this->root, world.scene, this->platform,
                                                  application_data, this->resources, deferred, render_resources});
         panels->enter();
         tick();
     }
 
+    // Takes a design to a workbench with a build area of this size, in meters.
+    void enter(const vehicle_design& design, float size = 8, const mm_mat4d& place = {})
+    {
+        const std::string text = design.to_xml();
+        editor.enter({"bench", place, {size, size, size}}, mm_buffer(text.data(), text.size()));
+    }
     void tick(int count = 1)
     {
         for (int i = 0; i < count; ++i)
@@ -740,8 +745,7 @@ TEST_F(vehicle_panels, message_pages_list_the_most_frequent_components)
 
 TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
 {
-    const std::string text = vehicle_design().add("01_block", {}).add("battery_small", {0, 1, 0}).to_xml();
-    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("01_block", {}).add("battery_small", {0, 1, 0}));
     editor.set_tool(e_editor_tool::select);
     editor.selected_component = c_editor_cell{{0, 1, 0}, 1};
     tick(20);
@@ -754,8 +758,7 @@ TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
 TEST_F(vehicle_panels, changes_of_properties_can_be_undone)
 {
     const c_editor_cell cell = {{}, 1};
-    const std::string text = vehicle_design().add("seat_helm", {}).to_xml();
-    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("seat_helm", {}), 16);
     editor.set_tool(e_editor_tool::select);
     editor.selected_component = cell;
     tick(60);
@@ -784,8 +787,7 @@ TEST_F(vehicle_panels, changes_of_properties_can_be_undone)
 
 TEST_F(vehicle_panels, undo_takes_back_one_slider_at_a_time)
 {
-    const std::string text = vehicle_design().add("gyro", {}).to_xml();
-    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("gyro", {}), 16);
     editor.set_tool(e_editor_tool::select);
     editor.selected_component = {{}, 1};
     tick(60);
@@ -809,9 +811,7 @@ TEST_F(vehicle_panels, looking_at_a_part_edits_nothing_and_leaves_no_open_list)
 {
     const c_editor_cell seat_cell = {{}, 1}, tank_cell = {{0, 4, 0}, 1};
     constexpr auto unknown_mode = static_cast<c_seat_controls::e_hotkey_mode>(99);
-    const std::string text =
-        vehicle_design().add("seat_helm", seat_cell.voxel).add("fluid_tank_medium", tank_cell.voxel).to_xml();
-    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("seat_helm", seat_cell.voxel).add("fluid_tank_medium", tank_cell.voxel), 16);
     editor.set_tool(e_editor_tool::select);
     c_scene_vehicle_component_seat& seat = *editor.document.find(seat_cell)->as_seat();
     seat.hotkey_modes[0] = unknown_mode;
@@ -839,8 +839,7 @@ TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
 {
     for (const char* const name : {"battery_small", "fluid_tank_small", "rope_hook_winch", "rope_hook_winch_large"})
     {
-        const std::string text = vehicle_design().add(name, {}).to_xml();
-        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        enter(vehicle_design().add(name, {}));
         c_property_rows rows;
         editing::list_components(*editor.document.vehicle).at(0)->build_property_panel(rows);
         EXPECT_TRUE(rows.find(get_localized_text(e_text::display_name))) << name;
@@ -850,8 +849,7 @@ TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
 // The moving part of a wheel weighs as much again.
 TEST_F(vehicle_panels, chooser_and_total_show_the_whole_mass_of_a_part)
 {
-    const std::string text = vehicle_design().add("wheel_medium", {}).to_xml();
-    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("wheel_medium", {}));
     EXPECT_EQ(editor.document.mass, 16);
     EXPECT_EQ(panels->panel->chooser->find_item("wheel_medium")->mass, 16);
 }
@@ -885,8 +883,7 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
         *std::ranges::find(buttons, static_cast<uint32_t>(action::spawn_if_clear), &c_ui_element_button::click_action);
     tick();
     EXPECT_FALSE(is_counted());
-    const std::string text = vehicle_design().add("rope_hook_winch", {}).to_xml();
-    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("rope_hook_winch", {}), 8, make_translation({0, 10, 0}));
     options.toggles[show_editor_warnings] = true;
     using enum e_editor_tool;
     for (const e_editor_tool tool : {place, select, logic, paint, erase})
@@ -908,9 +905,8 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
 TEST_F(vehicle_panels, number_of_warnings_lists_the_parts_and_leads_to_each)
 {
     const mm_vec3i winches[] = {{}, {0, 0, 12}};
-    const std::string text =
-        vehicle_design().add("rope_hook_winch", winches[0]).add("rope_hook_winch", winches[1]).to_xml();
-    editor.enter({"bench", make_translation({0, 10, 0}), {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("rope_hook_winch", winches[0]).add("rope_hook_winch", winches[1]), 16,
+          make_translation({0, 10, 0}));
     options.toggles[show_editor_warnings] = true;
     tick(2);
     EXPECT_EQ(panels->overlay->warning_list,
@@ -931,9 +927,7 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     options.toggles[show_editor_warnings] = true;
     const auto is_warned = [&](const vehicle_design& design, const char* warning = "Won't float", bool is_ashore = true)
     {
-        const std::string text = design.to_xml();
-        editor.enter({"bench", make_translation({0, is_ashore ? 10.0 : 0, 0}), {8, 8, 8}},
-                     mm_buffer(text.data(), text.size()));
+        enter(design, 8, make_translation({0, is_ashore ? 10.0 : 0, 0}));
         tick(60);
         const auto labels = find_visible<c_ui_element_text>(*panels->panel);
         return std::ranges::any_of(labels, [&](const auto* label) { return label->text == warning; });
@@ -966,8 +960,7 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
 TEST_F(vehicle_panels, loose_piece_is_named_until_it_is_joined)
 {
     options.toggles[show_editor_warnings] = true;
-    const std::string text = vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 2, 0}, {1, 2, 0}).to_xml();
-    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 2, 0}, {1, 2, 0}), 8, make_translation({0, 10, 0}));
     const auto get_warning = [&]
     {
         tick(60);
@@ -990,14 +983,13 @@ TEST_F(vehicle_panels, shaft_that_ends_at_a_closed_side_is_named)
 {
     options.toggles[show_editor_warnings] = true;
     const mm_vec3i junction = {0, 0, -2};
-    const std::string text = vehicle_design()
-                                 .add("hand_crank", {})
-                                 .add("trans_straight", {0, 0, -1})
-                                 .add("trans_t", junction)
-                                 .add("hand_crank", {-1, 0, -2})
-                                 .turn("0,0,1,0,1,0,-1,0,0")
-                                 .to_xml();
-    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design()
+              .add("hand_crank", {})
+              .add("trans_straight", {0, 0, -1})
+              .add("trans_t", junction)
+              .add("hand_crank", {-1, 0, -2})
+              .turn("0,0,1,0,1,0,-1,0,0"),
+          8, make_translation({0, 10, 0}));
     tick(60);
     const std::string_view warning = panels->overlay->vehicle_warning.view();
     EXPECT_NE(warning.find("Dead end: the line from the Hand Crank meets a closed side of the Pipe T-Piece. Erase"),
@@ -1010,8 +1002,7 @@ TEST_F(vehicle_panels, shaft_that_ends_at_a_closed_side_is_named)
 TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)
 {
     options.toggles[show_editor_warnings] = true;
-    const std::string text = vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 1, 0}, {1, 1, 0}).to_xml();
-    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 1, 0}, {1, 1, 0}), 8, make_translation({0, 10, 0}));
     const auto is_warned = [&]
     {
         tick(60);
@@ -1063,8 +1054,7 @@ TEST_F(vehicle_panels, example_vehicles_have_no_warnings_unless_they_would_sink)
 
 TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
 {
-    const std::string text = vehicle_design().add("rope_hook_winch", {}).shell({-4, -4, -4}, {4, 4, 4}).to_xml();
-    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("rope_hook_winch", {}).shell({-4, -4, -4}, {4, 4, 4}));
     options.toggles[show_editor_warnings] = true;
     for (const e_editor_tool tool : {e_editor_tool::place, e_editor_tool::logic})
     {
@@ -1091,8 +1081,7 @@ TEST_F(vehicle_panels, warning_of_a_hidden_part_leaves_the_place_free_for_the_pa
     {
         vehicle_design design;
         design.add("rope_hook_winch", {});
-        const std::string text = (is_hidden ? design.shell({-4, -4, -4}, {4, 4, 4}) : design).to_xml();
-        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        enter(is_hidden ? design.shell({-4, -4, -4}, {4, 4, 4}) : design);
         tick();
         const auto icons = find_visible<c_ui_element_icon>(*panels->overlay);
         ASSERT_EQ(icons.size(), 1u);
@@ -1141,8 +1130,7 @@ TEST_F(vehicle_panels, flip_key_mirrors_the_part_along_the_axis_that_it_is_writt
 
 TEST_F(vehicle_panels, tooltips_cover_neither_the_part_that_is_held_against_their_component_nor_its_open_ports)
 {
-    const std::string text = vehicle_design().add("motor_small", {}).turn("1,0,0,0,0,1,0,-1,0").to_xml();
-    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    enter(vehicle_design().add("motor_small", {}).turn("1,0,0,0,0,1,0,-1,0"));
     options.toggles[show_editor_warnings] = true;
     editor.camera.current.distance = editor.camera.target.distance = -5;
     auto& marker = panels->overlay->add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
@@ -1187,11 +1175,6 @@ TEST_F(vehicle_panels, tooltips_cover_neither_the_part_that_is_held_against_thei
 
 TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
 {
-    const auto enter = [&](const vehicle_design& design)
-    {
-        const std::string text = design.to_xml();
-        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
-    };
     const auto point_at = [&](const mm_vec3i& voxel) // at its top
     {
         const mm_vec3d place = editor.document.vehicle->transform * (editing::to_meters(voxel) + mm_vec3d{0, 0.12, 0});
